@@ -1,0 +1,35 @@
+#pragma once
+// Where a CTU stands in its picture: filled before it is decoded, read by the CTU decoder and the
+// loop filter.
+
+#include <cstdint>
+
+#include "picture/picture.h"
+
+namespace dec_hevc_core {
+
+enum ctb_neighbour : uint8_t {
+  CTB_LEFT = 0x1,
+  CTB_ABOVE_LEFT = 0x2,
+  CTB_ABOVE = 0x4,
+  CTB_ABOVE_RIGHT = 0x8,
+};
+
+struct CtuContext {
+  CtuContext(picture_c& picture, uint32_t ctb_addr);
+
+  picture_c& picture;
+  const sps_t& sps;
+  const pps_t& pps;
+  const Segment& segment;
+  uint32_t ctb_addr;  // raster scan
+  uint16_t ctb_x, ctb_y;
+  int x0, y0;  // first luma sample
+  // Neighbours in the same slice and the same tile: what syntax and prediction may use.
+  uint8_t available = 0;
+  // Left, above-left and above neighbours that another task decodes: their samples and records may
+  // be touched in the boundary pass of the filter only.
+  uint8_t foreign = 0;
+};
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,29 @@
+#pragma once
+// Decodes coding tree units: from the bins of slice data to samples and side information.
+
+#include "ctu/cabac.h"
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+class BaseCtuDecoder {
+ public:
+  virtual ~BaseCtuDecoder() = default;
+
+  // Binds the decoder to a segment and restarts QP prediction from its SliceQpY: at the start of
+  // every slice segment, tile and wavefront row. Contexts are the caller's business.
+  virtual void setup_slice(const Segment& segment) = 0;
+  // Keeps qPY_PREV: for a dependent segment that goes on in the middle of a tile or row.
+  virtual void continue_slice(const Segment& segment) = 0;
+  // Decodes one CTU into the picture's work planes; true when the slice segment ends with it.
+  virtual bool decode_ctu(const CtuContext& ctu) = 0;
+
+  cabac_t cabac;
+  unsigned mv_precision_mode = 0;
+};
+
+// The decoder for the sample types of these bit depths; owned by the caller, memory from
+// `allocator`.
+BaseCtuDecoder* create_ctu_decoder(const CExtAllacator& allocator, const sps_t& sps);
+
+}  // namespace dec_hevc_core

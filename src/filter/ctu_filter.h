@@ -1,0 +1,28 @@
+#pragma once
+// The in-loop filters of one CTU: deblocking, then SAO with the picture's margins.
+
+#include <memory>
+
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+class BaseCtuFilter {
+ public:
+  virtual ~BaseCtuFilter() = default;
+  // Filters what the CTU's decoding has made ready. Runs after each CTU, in decoding order within a
+  // task; leaves the areas alone that need a foreign neighbour.
+  virtual void filter_ctu(const CtuContext& ctu) = 0;
+  // Filters those areas. Runs once for each CTU that has a foreign neighbour, when its left, above
+  // and above-left neighbours have been through filter_ctu, and through this if they need it.
+  virtual void filter_ctu_boundary(const CtuContext& ctu) = 0;
+};
+
+// The filter for the sample types of these bit depths; owned by the caller, memory from
+// `allocator`.
+BaseCtuFilter* create_ctu_filter(const CExtAllacator& allocator, const sps_t& sps);
+
+void init_deblock_kernels();
+void init_sao_kernels();
+
+}  // namespace dec_hevc_core

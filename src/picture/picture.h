@@ -1,0 +1,110 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "picture/coding_tree.h"
+#include "picture/segment.h"
+#include "picture/tiles.h"
+#include "pipeline/ctu_progress.h"
+#include "platform/allocator.h"
+#include "syntax/sei_store.h"
+
+namespace dec_hevc_core {
+
+// Sizes in samples of the plane. Rows and columns of the margins repeat the picture's border, so
+// that motion compensation may read there.
+struct plane_geometry_t {
+  uint32_t plane_bytes = 0;
+  uint16_t stride = 0;
+  uint16_t width = 0;
+  uint16_t height = 0;
+  uint8_t margin_x = 0;
+  uint8_t margin_y = 0;
+  uint8_t bytes_per_sample = 1;  // 1 at 8 bits, else 2
+
+  size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
+    return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
+  }
+};
+
+// Bits of picture_state; threads change them while others read.
+enum picture_state : uint32_t {
+  PICTURE_NOT_DECODED = 0x4,
+  PICTURE_NOT_OUTPUT = 0x8,
+  PICTURE_ERROR = 0x10,
+  PICTURE_FIRST = 0x40,  // first after a start, a flush or an end of sequence
+  PICTURE_IRAP = 0x80,
+  PICTURE_NO_RASL_OUTPUT = 0x100,
+  PICTURE_NO_OUTPUT_OF_PRIOR = 0x200,
+  PICTURE_OUTPUTS_PRIOR = 0x400,
+};
+
+// Bytes that a host attached to the picture.
+struct user_data_t {
+  uint8_t data[256];
+  uint32_t size = 0;
+  uint32_t position = 0;
+};
+
+class picture_c {
+ public:
+  picture_c(const CExtAllacator& allocator, uint8_t pool_index);
+
+  // Takes the parameter sets and makes planes and side information of their geometry. Throws
+  // std::bad_alloc; the picture then has no planes.
+  void allocate(const sps_t& sps);
+  void free_planes() noexcept;
+  bool has_planes() const { return planes[0] != nullptr; }
+
+  void set_state(uint32_t bits) { state.fetch_or(bits, std::memory_order_acq_rel); }
+  bool has_state(uint32_t bits) const {
+    return (state.load(std::memory_order_acquire) & bits) != 0;
+  }
+
+  // The geometry of plane 0 (luma) or 1 and 2 (chroma).
+  const plane_geometry_t& geometry(unsigned plane) const { return geometry_[plane != 0]; }
+
+  const sps_t* sps = nullptr;
+  const pps_t* pps = nullptr;
+  const vps_t* vps = nullptr;
+
+  // First sample of each plane: `planes` holds the final picture and its margins, for the host and
+  // for inter prediction; CTU decoding and deblocking work in `work`. They are the same memory when
+  // nothing but deblocking changes the picture after its decoding.
+  uint8_t* planes[3] = {};
+  uint8_t* work[3] = {};
+
+  template <class S>
+  S* work_at(unsigned plane, int x, int y) const {
+    return reinterpret_cast<S*>(work[plane]) + static_cast<ptrdiff_t>(y) * geometry(plane).stride +
+           x;
+  }
+  template <class S>
+  S* plane_at(unsigned plane, int x, int y) const {
+    return reinterpret_cast<S*>(planes[plane]) +
+           static_cast<ptrdiff_t>(y) * geometry(plane).stride + x;
+  }
+
+  CodingTree coding_tree;
+  Segments segments;
+  CtuProgress progress;
+  hevc_sei_messages_c sei;
+
+  int32_t PicOrderCntVal = 0;
+  bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
+  bool sao_on = false;
+  uint8_t pool_index = 0;
+
+  std::atomic<uint32_t> state{0};
+  std::atomic<uint32_t> reference_count{0};
+
+  user_data_t user_data[2];
+  picture_info_t info = {};
+
+ private:
+  plane_geometry_t geometry_[2];
+  aligned_buffer_c samples_;
+};
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,71 @@
+#pragma once
+// The slice segments of a picture.
+
+#include <cstdint>
+
+#include "platform/allocator.h"
+#include "syntax/bit_reader.h"
+
+namespace dec_hevc_core {
+
+class picture_c;
+class Tiles;
+
+constexpr unsigned kMaxRefIdx = 16;
+
+// What decoding needs of a slice segment once the parser has gone on to the next. A dependent
+// segment has the header fields and the lists of its slice.
+struct Segment {
+  // Bytes that may be read behind slice_data; they are zero.
+  static constexpr uint32_t kReadableTail = 64;
+
+  explicit Segment(const CExtAllacator& allocator) : slice_data(allocator) {}
+
+  picture_c* picture = nullptr;
+  slice_segment_header_t header = {};
+  aligned_buffer_c slice_data;
+  uint32_t slice_data_size = 0;
+  uint32_t slice_address = 0;  // of the slice's first segment: equal means the same slice
+  uint8_t table_index = 0;     // row of the context initialisation tables
+
+  // RefPicList0 and 1. An entry without a picture is a missing reference. The order counts and
+  // long-term marks outlive the pictures' own references: motion is read long after decoding.
+  uint8_t num_ref_idx[2] = {};
+  picture_c* RefPicList[2][kMaxRefIdx] = {};
+  int32_t ref_poc[2][kMaxRefIdx] = {};
+  uint8_t ref_is_long_term[2][kMaxRefIdx] = {};
+
+  bool is_intra() const { return header.slice_type == KQ_SLICE_I; }
+  bool is_b() const { return header.slice_type == KQ_SLICE_B; }
+};
+
+class Segments {
+ public:
+  explicit Segments(const CExtAllacator& allocator);
+  ~Segments();
+  Segments(const Segments&) = delete;
+  Segments& operator=(const Segments&) = delete;
+
+  // Adds the segment whose header was just parsed; the reader stands at its slice data. Null when
+  // it doesn't fit the picture's earlier ones or holds no data.
+  Segment* add_segment(picture_c& picture, const slice_segment_header_t& header,
+                       const bit_reader_t& reader);
+
+  // Writes the map from CTBs to segments once all segments are there.
+  void update(const sps_t& sps, const Tiles& tiles);
+  void reset() { count_ = 0; }
+
+  unsigned count() const { return count_; }
+  Segment& operator[](unsigned index) const { return *segments_[index]; }
+
+  // The segment that holds the CTB of that raster address.
+  const Segment& of_ctb(uint32_t ctb_addr) const { return *segments_[ctb_segment_[ctb_addr]]; }
+
+ private:
+  CExtAllacator allocator_;
+  unsigned count_ = 0;
+  ext_vector<Segment*> segments_;  // objects stay for later pictures
+  ext_vector<uint16_t> ctb_segment_;
+};
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,70 @@
+#include "platform/allocator.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace dec_hevc_core {
+namespace {
+
+void* default_malloc(uint64_t size) { return std::malloc(size); }
+void* default_malloc_numa(uint64_t size, int32_t) { return std::malloc(size); }
+void default_free(void* block) { std::free(block); }
+
+template <class Function>
+Function lookup(kq_resource_function_t resources, const char* name) {
+  return resources ? reinterpret_cast<Function>(resources(name)) : nullptr;
+}
+
+}  // namespace
+
+CExtAllacator::CExtAllacator(kq_resource_function_t resources, int32_t node)
+    : node_(node < 0 ? -1 : node) {
+  if (node_ < 0) {
+    alloc_ = lookup<decltype(alloc_)>(resources, "malloc");
+    free_ = lookup<decltype(free_)>(resources, "free");
+    if (!alloc_ || !free_) {
+      alloc_ = default_malloc;
+      free_ = default_free;
+    }
+  } else {
+    alloc_numa_ = lookup<decltype(alloc_numa_)>(resources, "malloc_numa");
+    free_ = lookup<decltype(free_)>(resources, "free_numa");
+    if (!alloc_numa_ || !free_) {
+      alloc_numa_ = default_malloc_numa;
+      free_ = default_free;
+    }
+  }
+}
+
+void* CExtAllacator::alloc(size_t size) const {
+  void* block = node_ < 0 ? alloc_(size) : alloc_numa_(size, node_);
+  if (!block) throw std::bad_alloc();
+  return block;
+}
+
+void CExtAllacator::free(void* block) const noexcept {
+  if (block) free_(block);
+}
+
+void aligned_buffer_c::reserve(size_t size, size_t keep) {
+  constexpr size_t kAlignment = 64;
+  if (size <= capacity_) return;
+  if (size > std::numeric_limits<size_t>::max() - kAlignment) throw std::bad_alloc();
+  void* raw = source_.alloc(size + kAlignment - 1);
+  auto* data = reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(raw) + kAlignment - 1) &
+                                          ~(kAlignment - 1));
+  if (keep) std::memcpy(data, data_, keep);
+  source_.free(raw_);
+  raw_ = raw;
+  data_ = data;
+  capacity_ = size;
+}
+
+void aligned_buffer_c::release() noexcept {
+  source_.free(raw_);
+  raw_ = nullptr;
+  data_ = nullptr;
+  capacity_ = 0;
+}
+
+}  // namespace dec_hevc_core
