@@ -15,7 +15,7 @@ namespace dec_hevc_core {
 // Sizes in samples of the plane. Rows and columns of the margins repeat the picture's border, so
 // that motion compensation may read there.
 struct plane_geometry_t {
-  uint32_t plane_bytes = 0;
+  size_t plane_bytes = 0;  // margins included
   uint16_t stride = 0;
   uint16_t width = 0;
   uint16_t height = 0;
@@ -26,6 +26,19 @@ struct plane_geometry_t {
   size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
     return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
   }
+};
+
+// Memory for the three planes of a picture, margins included, filled with the middle value.
+class PlaneSet {
+ public:
+  explicit PlaneSet(const CExtAllacator& allocator);
+  void allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, const sps_t& sps);
+  void release() noexcept;
+
+  uint8_t* plane[3] = {};  // the first sample of the picture
+
+ private:
+  aligned_buffer_c memory_;
 };
 
 // Bits of picture_state; threads change them while others read.
@@ -51,8 +64,8 @@ class picture_c {
  public:
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
 
-  // Takes the parameter sets and makes planes and side information of their geometry. Throws
-  // std::bad_alloc; the picture then has no planes.
+  // Makes planes and side information of the SPS's geometry, in place of the old ones. Throws
+  // std::bad_alloc; the picture then has none.
   void allocate(const sps_t& sps);
   void free_planes() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
@@ -104,7 +117,7 @@ class picture_c {
 
  private:
   plane_geometry_t geometry_[2];
-  aligned_buffer_c samples_;
+  PlaneSet samples_;
 };
 
 }  // namespace dec_hevc_core
