@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "syntax/parameter_sets.h"
+
 namespace dec_hevc_core {
 namespace {
 
@@ -62,6 +64,60 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
       sei(allocator),
       pool_index(index),
       samples_(allocator) {}
+
+picture_c::~picture_c() { bind(nullptr, nullptr, nullptr); }
+
+void picture_c::recycle(uint32_t number) {
+  decode_number = number;
+  unmarked_at.store(0, std::memory_order_relaxed);
+  state.store(0, std::memory_order_relaxed);
+  output_rule = {};
+  deblocking_on = sao_on = false;
+  segments.reset();
+  sei.clear();
+  for (user_data_t& data : user_data) data.size = 0;
+  info = {};
+  held_count = 0;
+}
+
+void picture_c::bind(const vps_t* new_vps, const sps_t* new_sps, const pps_t* new_pps) {
+  if (new_vps) vps_history_t::add_reference(new_vps);
+  if (new_sps) sps_history_t::add_reference(new_sps);
+  if (new_pps) pps_history_t::add_reference(new_pps);
+  if (vps) vps_history_t::release(vps);
+  if (sps) sps_history_t::release(sps);
+  if (pps) pps_history_t::release(pps);
+  vps = new_vps;
+  sps = new_sps;
+  pps = new_pps;
+}
+
+void picture_c::begin(const vps_t& new_vps, const sps_t& new_sps, const pps_t& new_pps) {
+  const bool keep = has_planes() && new_sps.pic_width_in_luma_samples == geometry_[0].width &&
+                    new_sps.pic_height_in_luma_samples == geometry_[0].height &&
+                    new_sps.BitDepthY == sps->BitDepthY && new_sps.BitDepthC == sps->BitDepthC &&
+                    new_sps.CtbLog2SizeY == sps->CtbLog2SizeY;
+  bind(&new_vps, &new_sps, &new_pps);
+  if (!keep) allocate(new_sps);
+  std::copy_n(planes, 3, work);
+
+  info.sps = sps;
+  info.pps = pps;
+  info.vps = vps;
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    info.plane[plane] = planes[plane];
+    info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
+  }
+}
+
+void picture_c::hold_reference(picture_c& reference) {
+  reference.add_ref();
+  held[held_count++] = &reference;
+}
+
+void picture_c::release_held_references() {
+  while (held_count) held[--held_count]->release();
+}
 
 void picture_c::allocate(const sps_t& record) {
   free_planes();

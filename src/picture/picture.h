@@ -53,6 +53,17 @@ enum picture_state : uint32_t {
   PICTURE_OUTPUTS_PRIOR = 0x400,
 };
 
+// What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
+// picture starts.
+struct output_rule_t {
+  uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
+  uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
+  bool by_order_count = false;
+  bool has_successor = false;
+  bool successor_drops_prior = false;
+  bool successor_outputs_prior = false;
+};
+
 // Bytes that a host attached to the picture.
 struct user_data_t {
   uint8_t data[256];
@@ -63,6 +74,7 @@ struct user_data_t {
 class picture_c {
  public:
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
+  ~picture_c();
 
   // Makes planes and side information of the SPS's geometry, in place of the old ones. Throws
   // std::bad_alloc; the picture then has none.
@@ -74,6 +86,14 @@ class picture_c {
   bool has_state(uint32_t bits) const {
     return (state.load(std::memory_order_acquire) & bits) != 0;
   }
+
+  // Ready for another picture; keeps planes and side information.
+  void recycle(uint32_t decode_number);
+  // Takes the parameter sets, and new planes when their geometry is another. Throws std::bad_alloc.
+  void begin(const vps_t& vps, const sps_t& sps, const pps_t& pps);
+  // References that must stay until the picture is decoded.
+  void hold_reference(picture_c& reference);
+  void release_held_references();
 
   // The geometry of plane 0 (luma) or 1 and 2 (chroma).
   const plane_geometry_t& geometry(unsigned plane) const { return geometry_[plane != 0]; }
@@ -105,9 +125,19 @@ class picture_c {
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;
+  uint32_t decode_number = 0;  // counts the stream's pictures in decoding order
+  // The last picture for which this one was a reference; all ones while it is one.
+  std::atomic<uint32_t> unmarked_at{0};
+  output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
   bool sao_on = false;
   uint8_t pool_index = 0;
+
+  // Holders: the decoder until the picture is output, the reference list, every picture in flight
+  // that predicts from this one, and the host. Free at 0; the pool cleans up when it takes it
+  // again.
+  void add_ref() { reference_count.fetch_add(1, std::memory_order_relaxed); }
+  void release() { reference_count.fetch_sub(1, std::memory_order_acq_rel); }
 
   std::atomic<uint32_t> state{0};
   std::atomic<uint32_t> reference_count{0};
@@ -115,7 +145,12 @@ class picture_c {
   user_data_t user_data[2];
   picture_info_t info = {};
 
+  uint8_t held_count = 0;
+  picture_c* held[kMaxRefIdx];
+
  private:
+  void bind(const vps_t* vps, const sps_t* sps, const pps_t* pps);
+
   plane_geometry_t geometry_[2];
   PlaneSet samples_;
 };
