@@ -61,6 +61,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
     : coding_tree(allocator),
       segments(allocator),
       progress(allocator),
+      wavefront_contexts(allocator),
       sei(allocator),
       pool_index(index),
       samples_(allocator) {}

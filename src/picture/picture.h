@@ -122,6 +122,8 @@ class picture_c {
   CodingTree coding_tree;
   Segments segments;
   CtuProgress progress;
+  aligned_buffer_c
+      wavefront_contexts;  // what each CTB row hands to the next, CTX_COUNT bytes a row
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;
