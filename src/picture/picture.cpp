@@ -120,6 +120,16 @@ void picture_c::release_held_references() {
   while (held_count) held[--held_count]->release();
 }
 
+bool picture_c::predicts_from(const picture_c& reference) const {
+  for (unsigned i = 0; i < segments.count(); ++i) {
+    const auto& lists = segments[i].RefPicList;
+    for (const auto& list : lists) {
+      if (std::find(std::begin(list), std::end(list), &reference) != std::end(list)) return true;
+    }
+  }
+  return false;
+}
+
 void picture_c::allocate(const sps_t& record) {
   free_planes();
   // Interpolation reaches 8 samples beyond a block, and vectors are cut off a CTB outside the
