@@ -185,7 +185,7 @@ bool hevc_dec_wrapper::check_stop() {
 }
 
 void hevc_dec_wrapper::release_held_picture() {
-  if (held_picture_) release_picture(*std::exchange(held_picture_, nullptr));
+  if (held_picture_) std::exchange(held_picture_, nullptr)->release();
 }
 
 // ---- Calls to the host --------------------------------------------------------------------------
