@@ -15,7 +15,7 @@ namespace dec_hevc_core {
 // Sizes in samples of the plane. Rows and columns of the margins repeat the picture's border, so
 // that motion compensation may read there.
 struct plane_geometry_t {
-  uint32_t plane_bytes = 0;
+  size_t plane_bytes = 0;  // margins included
   uint16_t stride = 0;
   uint16_t width = 0;
   uint16_t height = 0;
@@ -23,9 +23,23 @@ struct plane_geometry_t {
   uint8_t margin_y = 0;
   uint8_t bytes_per_sample = 1;  // 1 at 8 bits, else 2
 
+  bool operator==(const plane_geometry_t&) const = default;
   size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
     return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
   }
+};
+
+// Memory for the three planes of a picture, margins included, filled with the middle value.
+class PlaneSet {
+ public:
+  explicit PlaneSet(const CExtAllacator& allocator);
+  void allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, const sps_t& sps);
+  void release() noexcept;
+
+  uint8_t* plane[3] = {};  // the first sample of the picture
+
+ private:
+  aligned_buffer_c memory_;
 };
 
 // Bits of picture_state; threads change them while others read.
@@ -40,6 +54,17 @@ enum picture_state : uint32_t {
   PICTURE_OUTPUTS_PRIOR = 0x400,
 };
 
+// What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
+// picture starts.
+struct output_rule_t {
+  uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
+  uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
+  bool by_order_count = false;
+  bool has_successor = false;
+  bool successor_drops_prior = false;
+  bool successor_outputs_prior = false;
+};
+
 // Bytes that a host attached to the picture.
 struct user_data_t {
   uint8_t data[256];
@@ -50,9 +75,10 @@ struct user_data_t {
 class picture_c {
  public:
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
+  ~picture_c();
 
-  // Takes the parameter sets and makes planes and side information of their geometry. Throws
-  // std::bad_alloc; the picture then has no planes.
+  // Makes planes and side information of the SPS's geometry, in place of the old ones. Throws
+  // std::bad_alloc; the picture then has none.
   void allocate(const sps_t& sps);
   void free_planes() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
@@ -61,6 +87,16 @@ class picture_c {
   bool has_state(uint32_t bits) const {
     return (state.load(std::memory_order_acquire) & bits) != 0;
   }
+
+  // Ready for another picture; keeps planes and side information.
+  void recycle(uint32_t decode_number);
+  // Takes the parameter sets, and new planes when their geometry is another. Throws std::bad_alloc.
+  void begin(const vps_t& vps, const sps_t& sps, const pps_t& pps);
+  // References that must stay until the picture is decoded.
+  void hold_reference(picture_c& reference);
+  void release_held_references();
+  // Whether a slice lists that picture as a reference.
+  bool predicts_from(const picture_c& reference) const;
 
   // The geometry of plane 0 (luma) or 1 and 2 (chroma).
   const plane_geometry_t& geometry(unsigned plane) const { return geometry_[plane != 0]; }
@@ -89,12 +125,24 @@ class picture_c {
   CodingTree coding_tree;
   Segments segments;
   CtuProgress progress;
+  aligned_buffer_c
+      wavefront_contexts;  // what each CTB row hands to the next, CTX_COUNT bytes a row
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;
+  uint32_t decode_number = 0;  // counts the stream's pictures in decoding order
+  // The last picture for which this one was a reference; all ones while it is one.
+  std::atomic<uint32_t> unmarked_at{0};
+  output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
   bool sao_on = false;
   uint8_t pool_index = 0;
+
+  // Holders: the decoder until the picture is output, the reference list, every picture in flight
+  // that predicts from this one, and the host. Free at 0; the pool cleans up when it takes it
+  // again.
+  void add_ref() { reference_count.fetch_add(1, std::memory_order_relaxed); }
+  void release() { reference_count.fetch_sub(1, std::memory_order_acq_rel); }
 
   std::atomic<uint32_t> state{0};
   std::atomic<uint32_t> reference_count{0};
@@ -102,9 +150,14 @@ class picture_c {
   user_data_t user_data[2];
   picture_info_t info = {};
 
+  uint8_t held_count = 0;
+  picture_c* held[kMaxRefIdx];
+
  private:
+  void bind(const vps_t* vps, const sps_t* sps, const pps_t* pps);
+
   plane_geometry_t geometry_[2];
-  aligned_buffer_c samples_;
+  PlaneSet samples_;
 };
 
 }  // namespace dec_hevc_core

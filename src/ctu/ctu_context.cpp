@@ -1,0 +1,29 @@
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+CtuContext::CtuContext(picture_c& pic, uint32_t addr)
+    : picture(pic),
+      sps(*pic.sps),
+      pps(*pic.pps),
+      segment(pic.segments.of_ctb(addr)),
+      ctb_addr(addr),
+      ctb_x(static_cast<uint16_t>(addr % sps.PicWidthInCtbsY)),
+      ctb_y(static_cast<uint16_t>(addr / sps.PicWidthInCtbsY)),
+      x0(ctb_x << sps.CtbLog2SizeY),
+      y0(ctb_y << sps.CtbLog2SizeY) {
+  const auto& tile = tiles_of(pps).tile_of_ctb;
+  const auto same_unit = [&](uint32_t other) {
+    return tile[other] == tile[addr] &&
+           pic.segments.of_ctb(other).slice_address == segment.slice_address;
+  };
+  const uint32_t width = sps.PicWidthInCtbsY;
+  if (ctb_x > 0 && same_unit(addr - 1)) available |= CTB_LEFT;
+  if (ctb_y > 0) {
+    if (same_unit(addr - width)) available |= CTB_ABOVE;
+    if (ctb_x > 0 && same_unit(addr - width - 1)) available |= CTB_ABOVE_LEFT;
+    if (ctb_x + 1u < width && same_unit(addr - width + 1)) available |= CTB_ABOVE_RIGHT;
+  }
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,258 @@
+#include "picture/dpb.h"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+namespace {
+
+// The largest picture of each level, in luma samples.
+struct level_t {
+  uint8_t general_level_idc;
+  uint32_t MaxLumaPs;
+};
+constexpr level_t kLevels[] = {
+    {30, 36864},     {60, 122880},    {63, 245760},    {90, 552960},   {93, 983040},
+    {120, 2228224},  {123, 2228224},  {150, 8912896},  {153, 8912896}, {156, 8912896},
+    {180, 35651584}, {183, 35651584}, {186, 35651584},
+};
+
+unsigned max_dpb_size(const sps_t& sps) {
+  const uint8_t level_idc = sps.profile_tier_level.general.level_idc;
+  const auto* level =
+      std::find_if(std::begin(kLevels), std::end(kLevels) - 1,
+                   [&](const level_t& l) { return l.general_level_idc == level_idc; });
+  const uint64_t size = uint64_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples;
+  if (size <= level->MaxLumaPs / 4) return 16;
+  if (size <= level->MaxLumaPs / 2) return 12;
+  if (size <= uint64_t{level->MaxLumaPs} * 3 / 4) return 8;
+  return 6;
+}
+
+// Prediction reads planes and motion of a reference with the current picture's own geometry.
+bool same_geometry(const sps_t& a, const sps_t& b) {
+  return &a == &b || (a.pic_width_in_luma_samples == b.pic_width_in_luma_samples &&
+                      a.pic_height_in_luma_samples == b.pic_height_in_luma_samples &&
+                      a.CtbLog2SizeY == b.CtbLog2SizeY && a.BitDepthY == b.BitDepthY &&
+                      a.BitDepthC == b.BitDepthC);
+}
+
+bool for_output(const picture_c& picture) { return !picture.has_state(PICTURE_NOT_OUTPUT); }
+
+constexpr uint32_t kStillReference = 0xFFFFFFFF;
+
+}  // namespace
+
+picture_c* picture_list::remove(unsigned index) {
+  picture_c* picture = pictures_[index];
+  std::copy(pictures_.begin() + index + 1, pictures_.begin() + size_, pictures_.begin() + index);
+  --size_;
+  return picture;
+}
+
+dpb_c::dpb_c(const CExtAllacator& allocator) : allocator_(allocator) {}
+
+dpb_c::~dpb_c() { clear(); }
+
+void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures) {
+  const unsigned latency = static_cast<unsigned>(std::min<uint64_t>(
+      kMaxPictures, uint64_t{sps.sps_max_num_reorder_pics[layer]} + sps.sps_max_latency[layer]));
+  const unsigned extra = parallel_pictures > latency ? parallel_pictures - latency : 1;
+  const unsigned buffering =
+      std::max<unsigned>(max_dpb_size(sps), sps.sps_max_dec_pic_buffering[layer]);
+  set_pool_size(std::max(pool_size_, latency + extra + buffering + 3));
+}
+
+void dpb_c::set_pool_size(unsigned size) { pool_size_ = std::clamp(size, 1u, kMaxPictures); }
+
+picture_c* dpb_c::get_free_picture(uint32_t decode_number, bool grow) {
+  const std::lock_guard guard(lock_);
+  picture_c* free = nullptr;
+  for (unsigned i = 0; i < pool_count_ && !free; ++i) {
+    if (pool_[i]->reference_count.load(std::memory_order_acquire) == 0) free = pool_[i];
+  }
+  if (!free) {
+    if (grow && pool_count_ >= pool_size_) set_pool_size(pool_count_ + 1);
+    if (pool_count_ >= pool_size_) return nullptr;
+    free = allocator_.create<picture_c>(allocator_, static_cast<uint8_t>(pool_count_));
+    pool_[pool_count_++] = free;
+  }
+  free->recycle(decode_number);
+  free->add_ref();
+  return free;
+}
+
+void dpb_c::mark_reference(picture_c& picture) {
+  picture.add_ref();
+  picture.unmarked_at.store(kStillReference, std::memory_order_relaxed);
+  references_.push(&picture);
+}
+
+void dpb_c::start_references(picture_c& current, const slice_segment_header_t& header) {
+  picture_c* before[kMaxRefIdx];
+  picture_c* after[kMaxRefIdx];
+  picture_c* long_term[kMaxRefIdx];
+  unsigned num_before = 0, num_after = 0, num_long_term = 0;
+  bool kept[kMaxPictures] = {};
+  candidates_.incomplete = false;
+
+  const st_rps_t& rps = *header.rps_in_force;
+  const bool keeps_none = current.has_state(PICTURE_NO_RASL_OUTPUT);
+  const int count = keeps_none ? 0 : std::min<int>(rps.NumDeltaPocs, kMaxRefIdx);
+  const int short_term = rps.NumNegativePics + rps.NumPositivePics;
+  const uint32_t lsb_mask = (1u << current.sps->log2_max_pic_order_cnt_lsb) - 1;
+  // Short-term entries first; the long-term ones stand behind them in reverse order.
+  for (int k = 0; k < count; ++k) {
+    const int i = k < short_term ? k : count - 1 - (k - short_term);
+    const bool is_long_term = k >= short_term;
+    const uint32_t mask = is_long_term && !rps.msb_present[i] ? lsb_mask : ~0u;
+    const uint32_t target =
+        static_cast<uint32_t>(current.PicOrderCntVal) + static_cast<uint32_t>(rps.DeltaPoc[i]);
+    int found = static_cast<int>(references_.size()) - 1;
+    while (found >= 0 &&
+           ((static_cast<uint32_t>(references_[found]->PicOrderCntVal) ^ target) & mask) != 0) {
+      --found;
+    }
+    if (found < 0) {
+      if (rps.used_by_curr_pic[i]) candidates_.incomplete = true;
+      continue;
+    }
+    kept[found] = true;
+    if (!rps.used_by_curr_pic[i]) continue;
+    picture_c* const picture = references_[found];
+    if (is_long_term) {
+      long_term[num_long_term++] = picture;
+    } else if (rps.DeltaPoc[i] < 0) {
+      before[num_before++] = picture;
+    } else {
+      after[num_after++] = picture;
+    }
+  }
+
+  candidates_.count = num_before + num_after + num_long_term;
+  for (unsigned list = 0; list < 2; ++list) {
+    picture_c** out = candidates_.picture[list];
+    out = list == 0 ? std::copy_n(before, num_before, out) : std::copy_n(after, num_after, out);
+    out = list == 0 ? std::copy_n(after, num_after, out) : std::copy_n(before, num_before, out);
+    std::copy_n(long_term, num_long_term, out);
+    std::fill_n(candidates_.long_term[list], num_before + num_after, uint8_t{0});
+    std::fill_n(candidates_.long_term[list] + num_before + num_after, num_long_term, uint8_t{1});
+  }
+  for (unsigned i = 0; i < candidates_.count; ++i)
+    current.hold_reference(*candidates_.picture[0][i]);
+
+  for (unsigned i = references_.size(); i-- > 0;) {
+    if (kept[i]) continue;
+    picture_c* const picture = references_.remove(i);
+    picture->unmarked_at.store(current.decode_number - 1, std::memory_order_relaxed);
+    picture->release();
+  }
+}
+
+void dpb_c::build_ref_pic_lists(Segment& segment) const {
+  const slice_segment_header_t& header = segment.header;
+  if (segment.is_intra()) return;
+  if (candidates_.incomplete) segment.picture->set_state(PICTURE_ERROR);
+  segment.num_ref_idx[0] = header.num_ref_idx_l0_active;
+  segment.num_ref_idx[1] = segment.is_b() ? header.num_ref_idx_l1_active : 0;
+  for (unsigned list = 0; list < 2; ++list) {
+    const bool modified = list == 0 ? header.ref_pic_list_modification_flag_l0
+                                    : header.ref_pic_list_modification_flag_l1;
+    const uint8_t* const entries = list == 0 ? header.list_entry_l0 : header.list_entry_l1;
+    for (unsigned i = 0; i < segment.num_ref_idx[list]; ++i) {
+      const unsigned from = modified ? entries[i] : candidates_.count ? i % candidates_.count : 0;
+      if (from >= candidates_.count) continue;
+      picture_c* const picture = candidates_.picture[list][from];
+      if (!same_geometry(*picture->sps, *segment.picture->sps)) continue;
+      segment.RefPicList[list][i] = picture;
+      segment.ref_poc[list][i] = picture->PicOrderCntVal;
+      segment.ref_is_long_term[list][i] = candidates_.long_term[list][from];
+    }
+  }
+}
+
+picture_c* dpb_c::pop_output() {
+  const std::lock_guard guard(lock_);
+  return output_.size() ? output_.remove(0) : nullptr;
+}
+
+bool dpb_c::output_waits() {
+  const std::lock_guard guard(lock_);
+  return output_.size() > 0;
+}
+
+picture_c* dpb_c::take_next_waiting(bool by_order_count) {
+  unsigned next = 0;
+  for (unsigned i = 1; by_order_count && i < waiting_.size(); ++i) {
+    if (waiting_[i]->PicOrderCntVal < waiting_[next]->PicOrderCntVal) next = i;
+  }
+  return waiting_.remove(next);
+}
+
+// The buffer as the picture after `decode_number` found it when it started: pictures that still
+// waited for output or were still references. Later pictures may have changed the marks since.
+unsigned dpb_c::fullness_after(uint32_t decode_number) const {
+  unsigned count = 0;
+  for (unsigned i = 0; i < pool_count_; ++i) {
+    const picture_c& picture = *pool_[i];
+    if (picture.reference_count.load(std::memory_order_acquire) == 0 ||
+        picture.decode_number > decode_number) {
+      continue;
+    }
+    bool waits = false;
+    for (unsigned k = 0; k < waiting_.size(); ++k) waits |= waiting_[k] == &picture;
+    count += (waits && for_output(picture)) ||
+             picture.unmarked_at.load(std::memory_order_relaxed) > decode_number;
+  }
+  return count;
+}
+
+void dpb_c::insert_decoded(picture_c& picture) {
+  const std::lock_guard guard(lock_);
+  const output_rule_t& rule = picture.output_rule;
+  const auto count_for_output = [&] {
+    unsigned count = 0;
+    for (unsigned i = 0; i < waiting_.size(); ++i) count += for_output(*waiting_[i]);
+    return count;
+  };
+  const auto bump = [&] { output_.push(take_next_waiting(rule.by_order_count)); };
+
+  waiting_.push(&picture);
+  while (count_for_output() > rule.max_reorder) bump();
+  // Pictures that aren't for output keep their place in the order, but must not fill the pool while
+  // none for output comes.
+  while (waiting_.size() - count_for_output() > std::max(rule.max_reorder, rule.max_buffering)) {
+    bump();
+  }
+
+  if (rule.successor_drops_prior) {
+    while (waiting_.size()) waiting_.remove(0)->release();
+  } else if (rule.successor_outputs_prior) {
+    while (waiting_.size()) bump();
+  } else if (rule.has_successor) {
+    while (waiting_.size() && fullness_after(picture.decode_number) >= rule.max_buffering) bump();
+  }
+}
+
+void dpb_c::output_all_waiting(bool by_order_count) {
+  const std::lock_guard guard(lock_);
+  while (waiting_.size()) output_.push(take_next_waiting(by_order_count));
+}
+
+void dpb_c::drop_all_waiting() {
+  const std::lock_guard guard(lock_);
+  while (waiting_.size()) waiting_.remove(0)->release();
+  while (output_.size()) output_.remove(0)->release();
+}
+
+void dpb_c::drop_references() {
+  while (references_.size()) references_.remove(0)->release();
+}
+
+void dpb_c::clear() {
+  drop_all_waiting();
+  drop_references();
+  for (unsigned i = 0; i < pool_count_; ++i) allocator_.destroy(pool_[i]);
+  pool_count_ = 0;
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,88 @@
+#pragma once
+// The decoded picture buffer: the pool of pictures, which of them are references, and the order in
+// which they leave.
+
+#include <array>
+#include <mutex>
+
+#include "picture/picture.h"
+#include "syntax/parameter_sets.h"
+
+namespace dec_hevc_core {
+
+class picture_list {
+ public:
+  unsigned size() const { return size_; }
+  picture_c*& operator[](unsigned i) { return pictures_[i]; }
+  picture_c* operator[](unsigned i) const { return pictures_[i]; }
+  void push(picture_c* picture) { pictures_[size_++] = picture; }
+  picture_c* remove(unsigned index);  // later ones move down
+  void clear() { size_ = 0; }
+
+ private:
+  std::array<picture_c*, kMaxPictures> pictures_;
+  unsigned size_ = 0;
+};
+
+class dpb_c {
+ public:
+  explicit dpb_c(const CExtAllacator& allocator);
+  ~dpb_c();
+  dpb_c(const dpb_c&) = delete;
+  dpb_c& operator=(const dpb_c&) = delete;
+
+  // ---- Host thread ----
+
+  // Sizes the pool for a stream; it never shrinks. The rule's counts are those of the highest
+  // layer.
+  void configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures);
+  void set_pool_size(unsigned size);
+
+  // A clean picture with one reference, or null while all are busy. `grow` adds one to the pool
+  // when nothing could ever become free.
+  picture_c* get_free_picture(uint32_t decode_number, bool grow);
+
+  // A picture becomes a reference once all its slices are known.
+  void mark_reference(picture_c& picture);
+  // `current` has started: of all references those stay that its reference picture set names.
+  void start_references(picture_c& current, const slice_segment_header_t& header);
+  // Fills the lists of a segment of the current picture.
+  void build_ref_pic_lists(Segment& segment) const;
+
+  // The next picture to leave, whose reference passes to the caller; null when there is none.
+  picture_c* pop_output();
+  bool output_waits();
+  void output_all_waiting(bool by_order_count);
+  void drop_all_waiting();
+  void drop_references();
+  void clear();  // no picture may be in flight or with the host
+
+  // ---- Whoever finishes pictures, in decoding order ----
+
+  // The decoder's reference passes to the buffer.
+  void insert_decoded(picture_c& picture);
+
+ private:
+  picture_c* take_next_waiting(bool by_order_count);
+  unsigned fullness_after(uint32_t decode_number) const;
+
+  CExtAllacator allocator_;
+  unsigned pool_size_ = 1;
+  unsigned pool_count_ = 0;
+  std::array<picture_c*, kMaxPictures> pool_{};
+
+  picture_list references_;
+  // Candidates for the lists of the current picture, in the initial order of list 0 and 1.
+  struct {
+    unsigned count = 0;
+    bool incomplete = false;  // a picture that should be there is missing
+    picture_c* picture[2][kMaxRefIdx];
+    uint8_t long_term[2][kMaxRefIdx];
+  } candidates_;
+
+  std::mutex lock_;       // of the pool and the two lists below
+  picture_list waiting_;  // decoded, in decoding order
+  picture_list output_;   // in output order
+};
+
+}  // namespace dec_hevc_core

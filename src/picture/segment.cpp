@@ -1,0 +1,84 @@
+#include "picture/segment.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "picture/picture.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// Rows of the context tables go by slice type; cabac_init_flag swaps those of B and P.
+uint8_t context_table_index(const slice_segment_header_t& header) {
+  if (header.slice_type == KQ_SLICE_I || !header.cabac_init_flag) return header.slice_type;
+  return header.slice_type == KQ_SLICE_B ? KQ_SLICE_P : KQ_SLICE_B;
+}
+
+void fill(Segment& segment, const slice_segment_header_t& header, const bit_reader_t& reader) {
+  const auto start = static_cast<uint32_t>(reader.byte_position());
+  const uint32_t size = reader.size() - start;
+  segment.slice_data.reserve(size_t{size} + Segment::kReadableTail);
+  std::memcpy(segment.slice_data.data(), reader.data() + start, size);
+  std::memset(segment.slice_data.data() + size, 0, Segment::kReadableTail);
+  segment.slice_data_size = size;
+
+  segment.header = header;
+  if (header.rps_in_force == &header.rps) segment.header.rps_in_force = &segment.header.rps;
+  segment.header.entry_point[header.num_entry_point_offsets + 1] = size;
+  segment.table_index = context_table_index(header);
+  segment.num_ref_idx[0] = segment.num_ref_idx[1] = 0;
+  std::fill_n(&segment.RefPicList[0][0], 2 * kMaxRefIdx, nullptr);
+}
+
+}  // namespace
+
+Segments::Segments(const CExtAllacator& allocator)
+    : allocator_(allocator),
+      segments_(StlAllocatorT<Segment*>(allocator)),
+      ctb_segment_(StlAllocatorT<uint16_t>(allocator)) {}
+
+Segments::~Segments() {
+  for (Segment* segment : segments_) allocator_.destroy(segment);
+}
+
+Segment* Segments::add_segment(picture_c& picture, const slice_segment_header_t& header,
+                               const bit_reader_t& reader) {
+  if (count_ == KQ_MAX_SLICE_SEGMENTS || reader.byte_position() >= reader.size()) return nullptr;
+  if (header.first_slice_segment_in_pic_flag != (count_ == 0)) return nullptr;
+  if (count_ > 0) {
+    const Segment& first = *segments_[0];
+    const Segment& last = *segments_[count_ - 1];
+    const auto& scan = tiles_of(*picture.pps).CtbAddrRsToTs;
+    if (header.PicOrderCntVal != first.header.PicOrderCntVal ||
+        header.nal_header.nal_unit_type != first.header.nal_header.nal_unit_type ||
+        scan[header.slice_segment_address] <= scan[last.header.slice_segment_address]) {
+      return nullptr;
+    }
+  }
+  if (count_ == segments_.size()) {
+    segments_.reserve(segments_.size() + 1);
+    segments_.push_back(allocator_.create<Segment>(allocator_));
+  }
+  Segment& segment = *segments_[count_];
+  fill(segment, header, reader);
+  segment.picture = &picture;
+  segment.slice_address = header.dependent_slice_segment_flag ? segments_[count_ - 1]->slice_address
+                                                              : header.slice_segment_address;
+  ++count_;
+  return &segment;
+}
+
+void Segments::update(const sps_t& sps, const Tiles& tiles) {
+  ctb_segment_.resize(sps.PicSizeInCtbsY);
+  for (unsigned i = 0; i < count_; ++i) {
+    const uint32_t end = i + 1 < count_
+                             ? tiles.CtbAddrRsToTs[segments_[i + 1]->header.slice_segment_address]
+                             : sps.PicSizeInCtbsY;
+    for (uint32_t ts = tiles.CtbAddrRsToTs[segments_[i]->header.slice_segment_address]; ts < end;
+         ++ts) {
+      ctb_segment_[tiles.CtbAddrTsToRs[ts]] = static_cast<uint16_t>(i);
+    }
+  }
+}
+
+}  // namespace dec_hevc_core
