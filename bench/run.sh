@@ -16,9 +16,9 @@ measure=()
 run() {
   local best=0 peak=- output fps
   for ((i = 0; i < ${RUNS:-3}; ++i)); do
-    output=$("${measure[@]}" "$build_folder/decode" "$1" --mode "$2" --threads "$3" 2>&1)
+    output=$("${measure[@]}" "$build_folder/decode" "$1" --mode "$2" --threads "$3" 2>&1) ||
+      { echo "$1, mode $2, threads $3: $output" >&2; exit 1; }
     fps=$(sed -n 's/^pictures .* \([0-9.]*\) fps$/\1/p' <<<"$output")
-    [[ $output == *", errors 0, "* ]] || { echo "$1, mode $2: $output" >&2; exit 1; }
     best=$(printf '%s\n' "$best" "$fps" | sort -g | tail -n 1)
     [[ $output =~ peak\ ([0-9]+) ]] && peak=$((BASH_REMATCH[1] / 1024))
   done

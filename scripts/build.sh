@@ -1,5 +1,6 @@
+# shellcheck shell=bash
 # Sourced by the scripts that build: finds out what this machine lacks, and builds a Release in a
-# folder of its own. Messages go to standard error, so that output stays the programs' own.
+# folder of its own. Messages go to standard error: standard output belongs to the programs.
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd) || exit 1
 build_folder=$root/build-release
@@ -34,18 +35,29 @@ install_missing() {
   apt-get install -y --no-install-recommends "${missing[@]}" >&2 </dev/null || exit 1
 }
 
+# logged FOLDER COMMAND...: what a build prints is of interest only when it fails.
+logged() {
+  local log=$1/build.log
+  shift
+  "$@" >"$log" 2>&1 </dev/null || { cat "$log" >&2; exit 1; }
+}
+
 # configure FOLDER OPTION...
 configure() {
+  local folder=$1
+  shift
+  echo "Building in $folder" >&2
+  mkdir -p "$folder"
   # Only a new folder takes the generator from here; an older one keeps its own.
   command -v ninja >/dev/null && export CMAKE_GENERATOR=${CMAKE_GENERATOR:-Ninja}
-  cmake -S "$root" -B "$@" -DCMAKE_BUILD_TYPE=Release >&2 || exit 1
+  logged "$folder" cmake -S "$root" -B "$folder" -DCMAKE_BUILD_TYPE=Release "$@"
 }
 
 # build FOLDER [TARGET...]
 build() {
   local folder=$1
   shift
-  cmake --build "$folder" --parallel "$(nproc)" ${1:+--target "$@"} >&2 || exit 1
+  logged "$folder" cmake --build "$folder" --parallel "$(nproc)" ${1:+--target "$@"}
 }
 
 build_decode() {
