@@ -7,16 +7,33 @@
 namespace dec_hevc_core {
 namespace {
 
+// The neighbours of a CTB that belong to another unit.
+uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioning) {
+  if (partitioning == partition_wavefronts) return 0;
+  const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
+  const auto foreign = [&](uint32_t other) {
+    return partitioning == partition_tiles
+               ? tile[other] != tile[ctu.ctb_addr]
+               : ctu.picture.segments.of_ctb(other).slice_address != ctu.segment.slice_address;
+  };
+  const uint32_t width = ctu.sps.PicWidthInCtbsY;
+  uint8_t result = 0;
+  if (ctu.ctb_x > 0 && foreign(ctu.ctb_addr - 1)) result |= CTB_LEFT;
+  if (ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width)) result |= CTB_ABOVE;
+  if (ctu.ctb_x > 0 && ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width - 1)) result |= CTB_ABOVE_LEFT;
+  return result;
+}
+
 class unit_decoder {
  public:
-  unit_decoder(core& core, picture_c& picture, bool parallel)
+  unit_decoder(core& core, picture_c& picture, SwitchingTask* task)
       : core_(core),
         picture_(picture),
         sps_(*picture.sps),
         pps_(*picture.pps),
         tiles_(tiles_of(pps_)),
         partitioning_(partitioning_of(pps_)),
-        parallel_(parallel) {}
+        task_(task) {}
 
   bool run(const decode_unit_t& unit);
 
@@ -47,7 +64,7 @@ class unit_decoder {
   const pps_t& pps_;
   const Tiles& tiles_;
   const engine_partitioning partitioning_;
-  const bool parallel_;
+  SwitchingTask* const task_;
 };
 
 // Syntax needs the CTB above and to the right, the loop filter the one above.
@@ -55,9 +72,9 @@ void unit_decoder::wait_for_row_above(const CtuContext& ctu) const {
   if (ctu.ctb_y == 0) return;
   const uint32_t above = ctu.ctb_addr - sps_.PicWidthInCtbsY;
   if (ctu.ctb_x + 1 < sps_.PicWidthInCtbsY) {
-    picture_.progress.wait(above + 1, CTU_DECODED);
+    picture_.progress.wait(task_, above + 1, CTU_DECODED);
   } else {
-    picture_.progress.wait(above, CTU_FINAL);
+    picture_.progress.wait(task_, above, CTU_FINAL);
   }
 }
 
@@ -108,7 +125,8 @@ bool unit_decoder::run(const decode_unit_t& unit) {
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const uint32_t ctb_addr = tiles_.CtbAddrTsToRs[ts];
     CtuContext ctu(picture_, ctb_addr);
-    if (parallel_) {
+    if (task_) {
+      ctu.task = task_;
       ctu.foreign = foreign_neighbours(ctu, partitioning_);
       if (wavefronts()) wait_for_row_above(ctu);
     }
@@ -125,7 +143,7 @@ bool unit_decoder::run(const decode_unit_t& unit) {
     if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctb_addr);
     picture_.progress.release(ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
-    if (!ctu.foreign) picture_.progress.release(ctb_addr, CTU_FINAL);
+    picture_.progress.release(ctb_addr, ctu.foreign ? CTU_FILTERED : CTU_FILTERED | CTU_FINAL);
   }
   if (!good) picture_.set_state(PICTURE_ERROR);
   return good;
@@ -168,24 +186,33 @@ void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units) {
   }
 }
 
-uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioning) {
-  if (partitioning == partition_wavefronts) return 0;
-  const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
-  const auto foreign = [&](uint32_t other) {
-    return partitioning == partition_tiles
-               ? tile[other] != tile[ctu.ctb_addr]
-               : ctu.picture.segments.of_ctb(other).slice_address != ctu.segment.slice_address;
-  };
-  const uint32_t width = ctu.sps.PicWidthInCtbsY;
-  uint8_t result = 0;
-  if (ctu.ctb_x > 0 && foreign(ctu.ctb_addr - 1)) result |= CTB_LEFT;
-  if (ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width)) result |= CTB_ABOVE;
-  if (ctu.ctb_x > 0 && ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width - 1)) result |= CTB_ABOVE_LEFT;
-  return result;
+bool decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
+  return unit_decoder(core, picture, task).run(unit);
 }
 
-bool decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, bool parallel) {
-  return unit_decoder(core, picture, parallel).run(unit);
+void filter_unit_borders(core& core, picture_c& picture, const decode_unit_t& unit,
+                         SwitchingTask& task) {
+  const engine_partitioning partitioning = partitioning_of(*picture.pps);
+  const CtuProgress& progress = picture.progress;
+  const uint32_t width = picture.sps->PicWidthInCtbsY;
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
+    ctu.foreign = foreign_neighbours(ctu, partitioning);
+    if (!ctu.foreign) continue;
+    progress.wait(&task, ctu.ctb_addr, CTU_FILTERED);
+    if (ctu.ctb_x > 0) progress.wait(&task, ctu.ctb_addr - 1, CTU_FINAL);
+    if (ctu.ctb_y > 0) progress.wait(&task, ctu.ctb_addr - width, CTU_FINAL);
+    if (ctu.ctb_x > 0 && ctu.ctb_y > 0) progress.wait(&task, ctu.ctb_addr - width - 1, CTU_FINAL);
+    core.filter().filter_ctu_boundary(ctu);
+    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
+  }
+}
+
+void release_unit(picture_c& picture, const decode_unit_t& unit) {
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    picture.progress.release(tiles_of(*picture.pps).CtbAddrTsToRs[ts],
+                             CTU_DECODED | CTU_FILTERED | CTU_FINAL);
+  }
 }
 
 }  // namespace dec_hevc_core

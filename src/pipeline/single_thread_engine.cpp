@@ -16,7 +16,7 @@ void single_thread_engine::submit_picture(picture_c& picture) {
       units_.clear();
       list_units(picture, units_);
       bool good = true;
-      for (const decode_unit_t& unit : units_) good &= decode_unit(core_, picture, unit, false);
+      for (const decode_unit_t& unit : units_) good &= decode_unit(core_, picture, unit, nullptr);
       if (!good) sink_.picture_damaged(picture);
     } catch (const std::bad_alloc&) {
       picture.set_state(PICTURE_ERROR);
