@@ -40,7 +40,7 @@ motion_candidates::collocated_block_t motion_candidates::fetch_collocated_motion
   const uint32_t ctb_addr = ctu_->ctb_addr + column;
   if (!collocated_ready_[column]) {
     const CtuProgress& progress = collocated_->progress;
-    if (!progress.complete()) progress.wait(ctb_addr, CTU_DECODED);
+    if (!progress.complete()) progress.wait(ctu_->task, ctb_addr, CTU_DECODED);
     collocated_ready_[column] = true;
   }
   const CodingTree& tree = collocated_->coding_tree;
