@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "filter/ctu_filter.h"
+#include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -138,6 +139,8 @@ deblock_kernels_t<uint16_t> deblock_kernel_table_16bit = kPlainKernels<uint16_t>
 void init_deblock_kernels() {
   deblock_kernel_table_8bit = kPlainKernels<uint8_t>;
   deblock_kernel_table_16bit = kPlainKernels<uint16_t>;
+  if (cpu_has(CPU_SSE2)) install_deblock_kernels_sse2();
+  if (cpu_has(CPU_AVX2)) install_deblock_kernels_avx2();
 }
 
 }  // namespace dec_hevc_core

@@ -39,6 +39,10 @@ const deblock_kernels_t<S>& deblock_kernel_table() {
   }
 }
 
+// Put the kernels for those instructions into the tables.
+void install_deblock_kernels_sse2();
+void install_deblock_kernels_avx2();
+
 // Single units, for those with an exempt side and for what a kernel's vectors don't fit. `across`
 // and `along` are the steps between samples of a line and between lines.
 template <class S>

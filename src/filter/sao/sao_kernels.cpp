@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "filter/ctu_filter.h"
+#include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -56,6 +57,8 @@ sao_kernels_t<uint16_t> sao_kernel_table_16bit = kPlainKernels<uint16_t>;
 void init_sao_kernels() {
   sao_kernel_table_8bit = kPlainKernels<uint8_t>;
   sao_kernel_table_16bit = kPlainKernels<uint16_t>;
+  if (cpu_has(CPU_SSSE3)) install_sao_kernels_ssse3();
+  if (cpu_has(CPU_AVX2)) install_sao_kernels_avx2();
 }
 
 }  // namespace dec_hevc_core

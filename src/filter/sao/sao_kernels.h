@@ -9,8 +9,8 @@
 namespace dec_hevc_core {
 
 // Source and destination are different planes of one stride, in samples. Kernels write exactly the
-// rectangle; the edge kernel also reads the neighbours of its samples, which lie `neighbour`
-// samples before and behind each.
+// rectangle, which is at least 4 samples wide; the edge kernel also reads the neighbours of its
+// samples, which lie `neighbour` samples before and behind each.
 template <class S>
 struct sao_kernels_t {
   using edge_fn = void (*)(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width,
@@ -32,5 +32,9 @@ const sao_kernels_t<S>& sao_kernel_table() {
     return sao_kernel_table_16bit;
   }
 }
+
+// Put the kernels for those instructions into the tables.
+void install_sao_kernels_ssse3();
+void install_sao_kernels_avx2();
 
 }  // namespace dec_hevc_core
