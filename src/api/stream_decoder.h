@@ -32,10 +32,14 @@ enum nal_unit_type : uint8_t {
   NAL_SUFFIX_SEI = 40,
 };
 
-bool is_slice(unsigned type) { return type < 10 || (type >= NAL_BLA_W_LP && type <= NAL_CRA); }
-bool is_irap(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
-bool is_rasl(unsigned type) { return type == NAL_RASL_N || type == NAL_RASL_R; }
-bool is_sub_layer_non_reference(unsigned type) { return type <= NAL_RASL_N && type % 2 == 0; }
+inline bool is_slice(unsigned type) {
+  return type < 10 || (type >= NAL_BLA_W_LP && type <= NAL_CRA);
+}
+inline bool is_irap(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
+inline bool is_rasl(unsigned type) { return type == NAL_RASL_N || type == NAL_RASL_R; }
+inline bool is_sub_layer_non_reference(unsigned type) {
+  return type <= NAL_RASL_N && type % 2 == 0;
+}
 
 class stream_decoder final : public decoder_c, private picture_sink {
  public:
