@@ -25,7 +25,7 @@ class CtuFilter final : public BaseCtuFilter {
   void finish_plane(const CtuContext& ctu, const CtbCorner& corner, unsigned plane,
                     const rect_t& area);
 
-  deblock_edges_t edges_;
+  EdgeDecisions edges_;
 };
 
 // The same area in a chroma plane.
@@ -48,7 +48,7 @@ void CtuFilter<L, C>::filter(const CtuContext& ctu, bool boundary_pass) {
 
 template <class L, class C>
 void CtuFilter<L, C>::deblock(const CtuContext& ctu, const CtbCorner& corner, const rect_t& area) {
-  decide_edges(ctu, corner, area, edges_);
+  edges_.run(ctu, corner, area);
   deblock_plane<L>(ctu.picture, 0, area);
   deblock_plane<C>(ctu.picture, 1, area);
   deblock_plane<C>(ctu.picture, 2, area);
@@ -62,7 +62,7 @@ void CtuFilter<L, C>::deblock_plane(const picture_c& picture, unsigned plane, co
   const int bit_depth = plane == 0 ? picture.sps->BitDepthY : picture.sps->BitDepthC;
   const ptrdiff_t stride = picture.geometry(plane).stride;
   for (const edge_direction direction : {EDGE_VERTICAL, EDGE_HORIZONTAL}) {
-    const edge_table_t& table = edges_.direction[direction];
+    const edge_table_t& table = edges_.table[direction];
     const bool vertical = direction == EDGE_VERTICAL;
     const int units = (vertical ? area.height : area.width) >> 2;
     for (unsigned in_use = table.in_use[plane]; in_use; in_use &= in_use - 1) {
@@ -70,14 +70,15 @@ void CtuFilter<L, C>::deblock_plane(const picture_c& picture, unsigned plane, co
       const int x = vertical ? ((area.x + 7) & ~7) + 8 * edge : area.x;
       const int y = vertical ? area.y : ((area.y + 7) & ~7) + 8 * edge;
       S* const q0 = picture.work_at<S>(plane, x >> shift, y >> shift);
-      const uint8_t* const tc = table.tc[plane][edge];
-      const uint8_t* const beta = table.beta[edge];
+      const int first_unit = (vertical ? area.y : area.x) >> 2 & 1;
+      const uint8_t* const tc = table.edge[edge].tc[plane] + first_unit;
+      const uint8_t* const beta = table.edge[edge].beta + first_unit;
       if (table.one_sided) {
         const ptrdiff_t across = vertical ? 1 : stride;
         const ptrdiff_t along = vertical ? stride : 1;
         for (int unit = 0; unit < units; ++unit) {
           if (!tc[unit]) continue;
-          const unsigned sides = table.sides[edge][unit];
+          const unsigned sides = table.edge[edge].sides[first_unit + unit];
           if (plane == 0) {
             deblock_luma_unit(q0 + 4 * unit * along, across, along, tc[unit], beta[unit], sides,
                               bit_depth);
