@@ -246,32 +246,43 @@ void EdgeDecisions::run(const CtuContext& ctu, const CtbCorner& corner, const re
     std::memset(t.in_use, 0, sizeof t.in_use);
     t.one_sided = false;
   }
-  // CTBs of one segment share their numbers.
+  // CTBs of one slice share their numbers.
   reference_ids_t ids[4];
-  const reference_ids_t* references[4];
+  const reference_ids_t* references[4] = {&ids[3], &ids[3], &ids[3], &ids[3]};
   bool intra = true;
-  for (int i = 3; i >= 0; --i) {
-    if (!corner.segment[i]) continue;
-    references[i] = &ids[i];
-    if (i < 3 && corner.segment[i] == corner.segment[3]) {
-      references[i] = &ids[3];
-    } else if (!corner.segment[i]->is_intra()) {
-      ids[i].fill(*corner.segment[i]);
-      intra = false;
+  const auto add_references = [&](int ctb) {
+    references[ctb] = &ids[ctb];
+    if (corner.segment[ctb]->is_intra()) return;
+    ids[ctb].fill(*corner.segment[ctb]);
+    intra = false;
+  };
+  add_references(CTB_CURRENT);
+  if (!corner.one_slice) {
+    for (int i = 0; i < CTB_CURRENT; ++i) {
+      if (corner.segment[i]) add_references(i);
     }
   }
-  corner.split(area, [&](const rect_t& part, corner_ctb ctb) {
+
+  const auto decide = [&](const rect_t& part, int ctb) {
     const slice_segment_header_t& slice = corner.segment[ctb]->header;
     if (slice.slice_deblocking_filter_disabled_flag) return;
     thresholds_.update(slice, ctu.pps);
     const auto before = [&](int step) {
-      return (ctb & step) && (corner.usable[ctb] >> (ctb - step) & 1) ? ctb - step : -1;
+      return (ctb & step) && corner.segment[ctb - step] && (corner.usable[ctb] >> (ctb - step) & 1)
+                 ? ctb - step
+                 : -1;
     };
     const ctb_part_t job = {
         ctu, area, part, ctb, {before(1), before(2)}, intra ? nullptr : references, thresholds_};
     decide_part<EDGE_VERTICAL>(job, table[EDGE_VERTICAL]);
     decide_part<EDGE_HORIZONTAL>(job, table[EDGE_HORIZONTAL]);
-  });
+  };
+  if (corner.one_slice) {
+    decide(area, CTB_CURRENT);
+  } else {
+    corner.split(
+        area, [](int, int) { return false; }, decide);
+  }
 }
 
 }  // namespace dec_hevc_core
