@@ -90,6 +90,22 @@ const std::vector<std::vector<int64_t>> kSaoArguments = {{0, 1}, {16, 56}, {0, 2
 BENCHMARK(sao<uint8_t>)->ArgNames({"edge", "size", "level"})->ArgsProduct(kSaoArguments);
 BENCHMARK(sao<uint16_t>)->ArgNames({"edge", "size", "level"})->ArgsProduct(kSaoArguments);
 
+// CTU decoding leaves a CTB's records in the cache.
+void touch_records(const FilterScene& scene, uint32_t ctb) {
+  const CodingTree& tree = scene.picture->coding_tree;
+  const size_t x = ctb % scene.sps.PicWidthInCtbsY * scene.sps.ctb_width_in_units4;
+  const size_t y = ctb / scene.sps.PicWidthInCtbsY * scene.sps.ctb_width_in_units4;
+  int sum = 0;
+  for (size_t row = y; row < y + scene.sps.ctb_width_in_units4; ++row) {
+    for (size_t unit = x; unit < x + scene.sps.ctb_width_in_units4; ++unit) {
+      const size_t unit8 = row / 2 * tree.stride8 + unit / 2;
+      sum += tree.motion[row * tree.stride4 + unit].mv[0].x + tree.edge_info[row * tree.stride4 + unit] +
+             tree.cu_info[unit8] + tree.qp_y[unit8];
+    }
+  }
+  benchmark::DoNotOptimize(sum);
+}
+
 // A 1080p picture of a P or B slice, mostly inter, as at a moderate bit rate.
 void picture(benchmark::State& state) {
   force_level(state.range(2));
@@ -116,6 +132,7 @@ void picture(benchmark::State& state) {
     double seconds = 0;
     for (uint32_t ctb = 0; ctb < scene->sps.PicSizeInCtbsY; ++ctb) {
       scene->decode_ctb(ctb);
+      touch_records(*scene, ctb);
       const auto start = std::chrono::steady_clock::now();
       filter->filter_ctu(CtuContext(*scene->picture, ctb));
       const auto end = std::chrono::steady_clock::now();

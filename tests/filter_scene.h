@@ -40,8 +40,8 @@ class FilterScene {
       work_->allocate(picture->geometry(0), picture->geometry(1), sps);
       std::copy_n(work_->plane, 3, picture->work);
     }
-    for (auto& reference : references_) {
-      reference = std::make_unique<picture_c>(allocator_, uint8_t{1});
+    for (uint8_t i = 0; i < 3; ++i) {
+      references_[i] = std::make_unique<picture_c>(allocator_, static_cast<uint8_t>(i + 1));
     }
     make_slices();
     make_coding_units();
@@ -171,6 +171,7 @@ class FilterScene {
       Segment* const segment =
           picture->segments.add_segment(*picture, *header, bit_reader_t(kData, 4));
       // The lists of different slices name the same few pictures in different orders.
+      segment->num_ref_idx[0] = segment->num_ref_idx[1] = 4;
       for (auto& list : segment->RefPicList) {
         for (int i = 0; i < 4; ++i) list[i] = references_[pick(0, 2)].get();
       }

@@ -15,22 +15,21 @@ inline const CExtAllacator& test_allocator() {
 }
 
 struct picture_fixture {
-  static constexpr unsigned kCtbLog2 = 6;
-
-  picture_fixture(unsigned width, unsigned height, int32_t PicOrderCntVal)
+  picture_fixture(unsigned width, unsigned height, int32_t PicOrderCntVal,
+                  unsigned CtbLog2SizeY = 6, unsigned bit_depth = 8)
       : tiles(test_allocator()), picture(test_allocator(), 0) {
     sps.pic_width_in_luma_samples = static_cast<uint16_t>(width);
     sps.pic_height_in_luma_samples = static_cast<uint16_t>(height);
-    sps.BitDepthY = sps.BitDepthC = 8;
-    sps.CtbLog2SizeY = kCtbLog2;
-    sps.CtbSizeY = 1 << kCtbLog2;
+    sps.BitDepthY = sps.BitDepthC = static_cast<uint8_t>(bit_depth);
+    sps.CtbLog2SizeY = static_cast<uint8_t>(CtbLog2SizeY);
+    sps.CtbSizeY = static_cast<uint8_t>(1 << CtbLog2SizeY);
     sps.log2_min_luma_coding_block_size = 3;
     sps.ctb_width_in_units8 = sps.CtbSizeY / 8;
     sps.ctb_width_in_units4 = sps.CtbSizeY / 4;
     sps.units8_per_ctb = sps.ctb_width_in_units8 * sps.ctb_width_in_units8;
     sps.units4_per_ctb = sps.ctb_width_in_units4 * sps.ctb_width_in_units4;
-    sps.PicWidthInCtbsY = static_cast<uint16_t>((width + sps.CtbSizeY - 1) >> kCtbLog2);
-    sps.PicHeightInCtbsY = static_cast<uint16_t>((height + sps.CtbSizeY - 1) >> kCtbLog2);
+    sps.PicWidthInCtbsY = static_cast<uint16_t>((width + sps.CtbSizeY - 1) >> CtbLog2SizeY);
+    sps.PicHeightInCtbsY = static_cast<uint16_t>((height + sps.CtbSizeY - 1) >> CtbLog2SizeY);
     sps.PicSizeInCtbsY = uint32_t{sps.PicWidthInCtbsY} * sps.PicHeightInCtbsY;
     pps.Log2ParMrgLevel = 2;
     set_tile_columns({sps.PicWidthInCtbsY});

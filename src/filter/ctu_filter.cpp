@@ -25,7 +25,7 @@ class CtuFilter final : public BaseCtuFilter {
   void finish_plane(const CtuContext& ctu, const CtbCorner& corner, unsigned plane,
                     const rect_t& area);
 
-  deblock_edges_t edges_;
+  EdgeDecisions edges_;
 };
 
 // The same area in a chroma plane.
@@ -48,7 +48,7 @@ void CtuFilter<L, C>::filter(const CtuContext& ctu, bool boundary_pass) {
 
 template <class L, class C>
 void CtuFilter<L, C>::deblock(const CtuContext& ctu, const CtbCorner& corner, const rect_t& area) {
-  decide_edges(ctu, corner, area, edges_);
+  edges_.run(ctu, corner, area);
   deblock_plane<L>(ctu.picture, 0, area);
   deblock_plane<C>(ctu.picture, 1, area);
   deblock_plane<C>(ctu.picture, 2, area);
@@ -62,7 +62,7 @@ void CtuFilter<L, C>::deblock_plane(const picture_c& picture, unsigned plane, co
   const int bit_depth = plane == 0 ? picture.sps->BitDepthY : picture.sps->BitDepthC;
   const ptrdiff_t stride = picture.geometry(plane).stride;
   for (const edge_direction direction : {EDGE_VERTICAL, EDGE_HORIZONTAL}) {
-    const edge_table_t& table = edges_.direction[direction];
+    const edge_table_t& table = edges_.table[direction];
     const bool vertical = direction == EDGE_VERTICAL;
     const int units = (vertical ? area.height : area.width) >> 2;
     for (unsigned in_use = table.in_use[plane]; in_use; in_use &= in_use - 1) {
@@ -70,14 +70,15 @@ void CtuFilter<L, C>::deblock_plane(const picture_c& picture, unsigned plane, co
       const int x = vertical ? ((area.x + 7) & ~7) + 8 * edge : area.x;
       const int y = vertical ? area.y : ((area.y + 7) & ~7) + 8 * edge;
       S* const q0 = picture.work_at<S>(plane, x >> shift, y >> shift);
-      const uint8_t* const tc = table.tc[plane][edge];
-      const uint8_t* const beta = table.beta[edge];
+      const int first_unit = (vertical ? area.y : area.x) >> 2 & 1;
+      const uint8_t* const tc = table.edge[edge].tc[plane] + first_unit;
+      const uint8_t* const beta = table.edge[edge].beta + first_unit;
       if (table.one_sided) {
         const ptrdiff_t across = vertical ? 1 : stride;
         const ptrdiff_t along = vertical ? stride : 1;
         for (int unit = 0; unit < units; ++unit) {
           if (!tc[unit]) continue;
-          const unsigned sides = table.sides[edge][unit];
+          const unsigned sides = table.edge[edge].sides[first_unit + unit];
           if (plane == 0) {
             deblock_luma_unit(q0 + 4 * unit * along, across, along, tc[unit], beta[unit], sides,
                               bit_depth);
@@ -94,63 +95,12 @@ void CtuFilter<L, C>::deblock_plane(const picture_c& picture, unsigned plane, co
   }
 }
 
-// Which samples around the part of an area in one of the corner's CTBs SAO may look at.
-sao_pattern neighbour_pattern(const CtuContext& ctu, const CtbCorner& corner, corner_ctb ctb,
-                              const rect_t& part) {
-  // The CTB column or row that follows beyond a border: the other one of the corner, the same one
-  // when the border lies inside a CTB, or none (-1) at the edge of the picture.
-  const auto beyond = [](int own, int step, int begin, int end, int meeting, int limit) {
-    if (step < 0) return begin == 0 ? -1 : begin == meeting ? 0 : own;
-    if (step > 0) return end == limit ? -1 : end == meeting ? 1 : own;
-    return own;
-  };
-  sao_pattern pattern = 0;
-  for (int i = 0; i < 9; ++i) {
-    const int column = beyond(ctb & 1, i % 3 - 1, part.x, part.right(), corner.x0,
-                              ctu.sps.pic_width_in_luma_samples);
-    const int row = beyond(ctb >> 1, i / 3 - 1, part.y, part.bottom(), corner.y0,
-                           ctu.sps.pic_height_in_luma_samples);
-    if (column >= 0 && row >= 0 && (corner.usable[ctb] >> (2 * row + column) & 1)) {
-      pattern |= static_cast<sao_pattern>(1u << i);
-    }
-  }
-  return pattern;
-}
-
 template <class L, class C>
 template <class S>
 void CtuFilter<L, C>::finish_plane(const CtuContext& ctu, const CtbCorner& corner, unsigned plane,
                                    const rect_t& area) {
   const picture_c& picture = ctu.picture;
-  const int shift = plane != 0;
-  if (picture.work[plane] != picture.planes[plane]) {
-    corner.split(area, [&](const rect_t& part, corner_ctb ctb) {
-      const slice_segment_header_t& slice = corner.segment[ctb]->header;
-      const bool on =
-          picture.sao_on && (plane == 0 ? slice.slice_sao_luma_flag : slice.slice_sao_chroma_flag);
-      static constexpr sao_params_t kOff;
-      const sao_params_t& params = on ? picture.coding_tree.sao[corner.ctb_addr[ctb]][plane] : kOff;
-      const int x = part.x >> shift;
-      const int y = part.y >> shift;
-      const sao_region_t<S> region = {
-          picture.plane_at<S>(plane, x, y), picture.work_at<S>(plane, x, y),
-          picture.geometry(plane).stride, part.width >> shift, part.height >> shift};
-      filter_region(region, neighbour_pattern(ctu, corner, ctb, part), params,
-                    plane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC);
-      if (params.SaoTypeIdx != SAO_NOT_APPLIED && may_have_exempt_units(ctu)) {
-        const CodingTree& tree = picture.coding_tree;
-        for (int v = 0; v < part.height; v += 8) {
-          for (int u = 0; u < part.width; u += 8) {
-            const size_t unit =
-                static_cast<size_t>((part.y + v) >> 3) * tree.stride8 + ((part.x + u) >> 3);
-            if (tree.cu_info[unit] & CU_FILTER_EXEMPT) {
-              region.copy(u >> shift, v >> shift, 8 >> shift, 8 >> shift);
-            }
-          }
-        }
-      }
-    });
-  }
+  if (picture.work[plane] != picture.planes[plane]) apply_sao<S>(ctu, corner, plane, area);
   extend_margins(picture.plane_at<S>(plane, 0, 0), picture.geometry(plane),
                  plane == 0 ? area : halved(area));
 }

@@ -48,15 +48,18 @@ CtbCorner::CtbCorner(const CtuContext& ctu) : x0(ctu.x0), y0(ctu.y0) {
     if (left > ctu.ctb_x || above > ctu.ctb_y) continue;
     ctb_addr[i] = ctu.ctb_addr - left - above * ctu.sps.PicWidthInCtbsY;
     segment[i] = &picture.segments.of_ctb(ctb_addr[i]);
-    usable[i] = static_cast<uint8_t>(1u << i);
+    usable[i] = 0xF;
+    if (in_one_piece) continue;
     for (unsigned j = 0; j < i; ++j) {
-      if (segment[j] && (in_one_piece || may_filter_across(picture, ctb_addr[i], *segment[i],
-                                                           ctb_addr[j], *segment[j]))) {
-        usable[i] |= static_cast<uint8_t>(1u << j);
-        usable[j] |= static_cast<uint8_t>(1u << i);
-      }
+      if (!segment[j]) continue;
+      one_slice &= segment[i]->slice_address == segment[j]->slice_address;
+      if (may_filter_across(picture, ctb_addr[i], *segment[i], ctb_addr[j], *segment[j])) continue;
+      usable[i] &= static_cast<uint8_t>(~(1u << j));
+      usable[j] &= static_cast<uint8_t>(~(1u << i));
+      open = false;
     }
   }
+  one_slice &= open;
 }
 
 FilterAreas::FilterAreas(const CtuContext& ctu, int lag, bool boundary_pass) {

@@ -31,18 +31,27 @@ struct CtbCorner {
   // For each the CTBs, as bits, across whose common border or corner the filters may work. Its own
   // bit is set.
   uint8_t usable[4] = {};
+  bool open = true;       // they may do so everywhere
+  bool one_slice = true;  // and all four CTBs belong to one slice
 
   // Calls visit(part, corner_ctb) for the part of the area in each of the CTBs, in raster order.
-  template <class Visitor>
-  void split(const rect_t& area, Visitor&& visit) const {
-    const int xs[3] = {area.x, std::clamp(x0, area.x, area.right()), area.right()};
-    const int ys[3] = {area.y, std::clamp(y0, area.y, area.bottom()), area.bottom()};
-    for (int i = 0; i < 4; ++i) {
-      const int column = i & 1;
-      const int row = i >> 1;
-      const rect_t part = {xs[column], ys[row], xs[column + 1] - xs[column], ys[row + 1] - ys[row]};
-      if (part.width > 0 && part.height > 0) visit(part, static_cast<corner_ctb>(i));
-    }
+  // Where join(left, right) holds for neighbours in a row, their parts come as one, named after the
+  // right CTB.
+  template <class Join, class Visitor>
+  void split(const rect_t& area, Join&& join, Visitor&& visit) const {
+    const int middle_x = std::clamp(x0, area.x, area.right());
+    const int middle_y = std::clamp(y0, area.y, area.bottom());
+    const auto visit_row = [&](int y, int end, corner_ctb left, corner_ctb right) {
+      if (y == end) return;
+      int x = area.x;
+      if (x < middle_x && !(middle_x < area.right() && join(left, right))) {
+        visit(rect_t{x, y, middle_x - x, end - y}, left);
+        x = middle_x;
+      }
+      if (x < area.right()) visit(rect_t{x, y, area.right() - x, end - y}, right);
+    };
+    visit_row(area.y, middle_y, CTB_AL, CTB_A);
+    visit_row(middle_y, area.bottom(), CTB_L, CTB_CURRENT);
   }
 };
 
