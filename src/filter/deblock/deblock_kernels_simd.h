@@ -226,7 +226,8 @@ void store_horizontal(S* q0, ptrdiff_t stride, const luma_t& luma) {
 }
 
 // Filters the lines of kUnits units; false when none of them changes.
-bool filter_luma(luma_t& luma, lanes_t tc, lanes_t beta, lanes_t max) {
+[[gnu::always_inline]] inline bool filter_luma(luma_t& luma, lanes_t tc, lanes_t beta,
+                                               lanes_t max) {
   lanes_t(&s)[8] = luma.sample;
   const lanes_t p3 = s[0], p2 = s[1], p1 = s[2], p0 = s[3];
   const lanes_t q0 = s[4], q1 = s[5], q2 = s[6], q3 = s[7];

@@ -81,14 +81,15 @@ inline bool same_bytes(const pu_motion_t& a, const pu_motion_t& b) {
 
 // The part of an area in one CTB.
 struct ctb_part_t {
-  const CtuContext& ctu;
+  const CodingTree& tree;
   const rect_t& area;
   const rect_t& part;
-  // The CTB and those on the other side of its own left and upper border; -1 where the filter may
-  // not work across.
-  int ctb;
-  int before[2];                             // by edge_direction
-  const reference_ids_t* const* references;  // by corner_ctb; null when all of them are intra
+  // Of the CTB itself and of those on the other side of its left and upper border (by
+  // edge_direction); null when all blocks around are intra.
+  const reference_ids_t* references;
+  const reference_ids_t* references_before[2];
+  bool open_border[2];  // whether the filter may work across that border
+  bool exemptions;      // CU_FILTER_EXEMPT may occur
   const thresholds_t& thresholds;
 };
 
@@ -101,26 +102,25 @@ struct block_t {
 template <edge_direction D>
 int list_edges(const ctb_part_t& job, block_t* blocks) {
   constexpr bool kVertical = D == EDGE_VERTICAL;
-  const CodingTree& tree = job.ctu.picture.coding_tree;
   // Across the edges only whole blocks count, along them also the half that the area cuts off.
-  const int cut = kVertical ? 0 : 7;
-  const int left = (job.part.x + 7 - cut) >> 3;
+  const int left = (kVertical ? job.part.x + 7 : job.part.x) >> 3;
   const int right = (job.part.right() + 7) >> 3;
-  int top = (job.part.y + cut) >> 3;
+  int top = (kVertical ? job.part.y : job.part.y + 7) >> 3;
   const int bottom = (job.part.bottom() + 7) >> 3;
-  const bool closed_border = job.before[D] < 0;
-  if (!kVertical && closed_border && job.part.y % 8 == 0) ++top;
+  if (!kVertical && !job.open_border[D] && 8 * top == job.part.y) ++top;
 
   // Marks of two blocks are read at a time, which never reaches beyond the CTB.
   int count = 0;
   for (int x = left & ~1; x < right; x += 2) {
     uint32_t wanted = 0x00010001;
-    if (x < left || (kVertical && closed_border && 8 * x == job.part.x)) wanted &= 0x00010000;
+    if (x < left) wanted &= 0x00010000;
     if (x + 2 > right) wanted &= 0x00000001;
+    if (kVertical && !job.open_border[D] && 8 * x == job.part.x) wanted &= 0x00010000;
     const int block_x = x - (job.area.x >> 3);
     for (int y = top; y < bottom; ++y) {
       uint32_t marks;
-      std::memcpy(&marks, tree.edge_info + 2 * (static_cast<size_t>(y) * tree.stride4 + x), 4);
+      std::memcpy(&marks, job.tree.edge_info + 2 * (static_cast<size_t>(y) * job.tree.stride4 + x),
+                  4);
       marks = (kVertical ? marks | marks >> 2 : marks >> 1 | marks >> 3) & wanted;
       const int block_y = y - (job.area.y >> 3);
       blocks[count] = {static_cast<uint8_t>(block_x), static_cast<uint8_t>(block_y)};
@@ -132,38 +132,66 @@ int list_edges(const ctb_part_t& job, block_t* blocks) {
   return count;
 }
 
+// The picture's records from an area's first 8x8 block on. A copy, because the compiler takes every
+// byte that is written for a change of whatever it can't rule out.
+struct records_t {
+  records_t(const CodingTree& tree, int x, int y)
+      : stride4(tree.stride4),
+        stride8(tree.stride8),
+        motion(tree.motion + 2 * (y * stride4 + x)),
+        edge_info(tree.edge_info + 2 * (y * stride4 + x)),
+        cu_info(tree.cu_info + y * stride8 + x),
+        qp_y(tree.qp_y + y * stride8 + x) {}
+
+  const ptrdiff_t stride4, stride8;
+  const pu_motion_t* const motion;
+  const uint8_t* const edge_info;
+  const uint8_t* const cu_info;
+  const int8_t* const qp_y;
+};
+
+// Boundary strength of the two units at a block's side, when neither side is intra.
 template <edge_direction D>
-void decide_part(const ctb_part_t& job, edge_table_t& table) {
+std::array<unsigned, 2> inter_strengths(const records_t& records, block_t block,
+                                        const reference_ids_t& p_references,
+                                        const reference_ids_t& q_references) {
   constexpr bool kVertical = D == EDGE_VERTICAL;
   constexpr int kTransformBit =
       std::countr_zero(unsigned{kVertical ? EDGE_TRANSFORM_LEFT : EDGE_TRANSFORM_TOP});
   constexpr int kCodedBit = std::countr_zero(unsigned{EDGE_CODED});
+  const ptrdiff_t q = 2 * (block.y * records.stride4 + block.x);
+  const ptrdiff_t p = q - (kVertical ? 1 : records.stride4);
+  const ptrdiff_t next = kVertical ? records.stride4 : 1;
+
+  const pu_motion_t* const motion = records.motion;
+  const unsigned differs = motion_differs(motion[p], p_references, motion[q], q_references);
+  // Few blocks are so small that the next unit has motion of its own.
+  const bool alike =
+      same_bytes(motion[p], motion[p + next]) & same_bytes(motion[q], motion[q + next]);
+  const unsigned next_differs =
+      alike ? differs
+            : motion_differs(motion[p + next], p_references, motion[q + next], q_references);
+
+  const uint8_t* const info = records.edge_info;
+  const auto coded = [&](ptrdiff_t step) {
+    return info[q + step] >> kTransformBit & (info[p + step] | info[q + step]) >> kCodedBit & 1u;
+  };
+  return {coded(0) | differs, coded(next) | next_differs};
+}
+
+template <edge_direction D>
+void decide_part(const ctb_part_t& job, edge_table_t& table) {
+  constexpr bool kVertical = D == EDGE_VERTICAL;
   block_t blocks[100];  // an area touches 9 rows of 9
   const int count = list_edges<D>(job, blocks);
 
-  // Everything starts at the area's first block. Copies, because the compiler takes every byte
-  // written below for a change of what it could see.
-  const CodingTree& tree = job.ctu.picture.coding_tree;
   const int first_x = job.area.x >> 3;
   const int first_y = job.area.y >> 3;
-  const ptrdiff_t stride4 = tree.stride4;
-  const ptrdiff_t stride8 = tree.stride8;
-  const ptrdiff_t first4 = 2 * (first_y * stride4 + first_x);
-  const ptrdiff_t first8 = first_y * stride8 + first_x;
-  const pu_motion_t* const motion = tree.motion + first4;
-  const uint8_t* const edge_info = tree.edge_info + first4;
-  const uint8_t* const cu_info = tree.cu_info + first8;
-  const int8_t* const qp_y = tree.qp_y + first8;
-  const ptrdiff_t back4 = kVertical ? 1 : stride4;
-  const ptrdiff_t back8 = kVertical ? 1 : stride8;
-  const ptrdiff_t along = kVertical ? stride4 : 1;
-
+  const records_t records(job.tree, first_x, first_y);
   const thresholds_t& thresholds = job.thresholds;
-  const bool exemptions = may_have_exempt_units(job.ctu);
-  const bool has_motion = job.references;
-  const reference_ids_t* const references = has_motion ? job.references[job.ctb] : nullptr;
-  const reference_ids_t* const references_before =
-      has_motion && job.before[D] >= 0 ? job.references[job.before[D]] : references;
+  const reference_ids_t* const references = job.references;
+  const reference_ids_t* const references_before = job.references_before[D];
+  const bool exemptions = job.exemptions;
   const int border = kVertical ? (job.part.x >> 3) - first_x : (job.part.y >> 3) - first_y;
   // A block that the area cuts has no edge in it.
   const int first_edge = (kVertical ? job.area.x : job.area.y) & 7 ? 1 : 0;
@@ -172,46 +200,33 @@ void decide_part(const ctb_part_t& job, edge_table_t& table) {
   unsigned in_use_chroma = 0;
 
   for (int i = 0; i < count; ++i) {
-    const auto [x, y] = blocks[i];
-    const ptrdiff_t q8 = y * stride8 + x;
-    const ptrdiff_t q4 = 2 * (y * stride4 + x);
-    const ptrdiff_t p8 = q8 - back8;
-    const ptrdiff_t p4 = q4 - back4;
-    const int across = kVertical ? x : y;
+    const block_t block = blocks[i];
+    const ptrdiff_t q = block.y * records.stride8 + block.x;
+    const ptrdiff_t p = q - (kVertical ? 1 : records.stride8);
+    const int across = kVertical ? block.x : block.y;
     const int edge = across - first_edge;
-    const int unit = 2 * (kVertical ? y : x);
+    const int unit = 2 * (kVertical ? block.y : block.x);
     edge_row_t& row = table.edge[edge];
 
-    unsigned strength = 2;
-    unsigned next_strength = 2;
-    if (has_motion) {
-      const reference_ids_t& p_references = across == border ? *references_before : *references;
-      const unsigned differs = motion_differs(motion[p4], p_references, motion[q4], *references);
-      // Few blocks are so small that the next unit has motion of its own.
-      const unsigned next_differs =
-          same_bytes(motion[p4], motion[p4 + along]) & same_bytes(motion[q4], motion[q4 + along])
-              ? differs
-              : motion_differs(motion[p4 + along], p_references, motion[q4 + along], *references);
-      const auto coded = [&](ptrdiff_t p, ptrdiff_t q) {
-        return edge_info[q] >> kTransformBit & (edge_info[p] | edge_info[q]) >> kCodedBit & 1u;
-      };
-      const bool intra = (cu_info[p8] | cu_info[q8]) & CU_INTRA;
-      strength = intra ? 2 : coded(p4, q4) | differs;
-      next_strength = intra ? 2 : coded(p4 + along, q4 + along) | next_differs;
+    std::array<unsigned, 2> strength = {2, 2};
+    if (references) {
+      const auto inter = inter_strengths<D>(
+          records, block, across == border ? *references_before : *references, *references);
+      if (!((records.cu_info[p] | records.cu_info[q]) & CU_INTRA)) strength = inter;
     }
     if (exemptions) {
-      const unsigned sides = (cu_info[p8] & CU_FILTER_EXEMPT ? 0 : SIDE_P) |
-                             (cu_info[q8] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
+      const unsigned sides = (records.cu_info[p] & CU_FILTER_EXEMPT ? 0 : SIDE_P) |
+                             (records.cu_info[q] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
       if (sides == 0) continue;
       row.sides[unit] = row.sides[unit + 1] = static_cast<uint8_t>(sides);
       table.one_sided |= sides != SIDES_BOTH;
     }
-    const thresholds_t::entry_t& limits = thresholds[(qp_y[p8] + qp_y[q8] + 1) >> 1];
-    row.tc[0][unit] = limits.luma_tc[strength];
-    row.tc[0][unit + 1] = limits.luma_tc[next_strength];
+    const thresholds_t::entry_t& limits = thresholds[(records.qp_y[p] + records.qp_y[q] + 1) >> 1];
+    row.tc[0][unit] = limits.luma_tc[strength[0]];
+    row.tc[0][unit + 1] = limits.luma_tc[strength[1]];
     row.beta[unit] = row.beta[unit + 1] = limits.beta;
     in_use |= 1u << edge;
-    if (strength == 2 && ((across ^ first_chroma_edge) & 1) == 0) {
+    if (strength[0] == 2 && ((across ^ first_chroma_edge) & 1) == 0) {
       row.tc[1][unit] = row.tc[1][unit + 1] = limits.chroma_tc[0];
       row.tc[2][unit] = row.tc[2][unit + 1] = limits.chroma_tc[1];
       in_use_chroma |= 1u << edge;
@@ -240,47 +255,47 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   }
 }
 
-void EdgeDecisions::run(const CtuContext& ctu, const CtbCorner& corner, const rect_t& area) {
+void EdgeDecisions::run(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                        const rect_t& area) {
   for (edge_table_t& t : table) {
     for (edge_row_t& row : t.edge) std::memset(row.tc, 0, sizeof row.tc);
     std::memset(t.in_use, 0, sizeof t.in_use);
     t.one_sided = false;
   }
-  // CTBs of one slice share their numbers.
-  reference_ids_t ids[4];
-  const reference_ids_t* references[4] = {&ids[3], &ids[3], &ids[3], &ids[3]};
-  bool intra = true;
-  const auto add_references = [&](int ctb) {
-    references[ctb] = &ids[ctb];
-    if (corner.segment[ctb]->is_intra()) return;
-    ids[ctb].fill(*corner.segment[ctb]);
-    intra = false;
-  };
-  add_references(CTB_CURRENT);
-  if (!corner.one_slice) {
-    for (int i = 0; i < CTB_CURRENT; ++i) {
-      if (corner.segment[i]) add_references(i);
-    }
-  }
 
+  reference_ids_t ids[4];
+  bool intra = true;
+  for (int ctb = pattern.one_slice ? CTB_CURRENT : CTB_AL; ctb <= CTB_CURRENT; ++ctb) {
+    if (!pattern.segment[ctb] || pattern.segment[ctb]->is_intra()) continue;
+    ids[ctb].fill(*pattern.segment[ctb]);
+    intra = false;
+  }
   const auto decide = [&](const rect_t& part, int ctb) {
-    const slice_segment_header_t& slice = corner.segment[ctb]->header;
+    const slice_segment_header_t& slice = pattern.segment[ctb]->header;
     if (slice.slice_deblocking_filter_disabled_flag) return;
     thresholds_.update(slice, ctu.pps);
-    const auto before = [&](int step) {
-      return (ctb & step) && corner.segment[ctb - step] && (corner.usable[ctb] >> (ctb - step) & 1)
-                 ? ctb - step
-                 : -1;
+    const auto references = [&](int other) {
+      return intra ? nullptr : &ids[pattern.one_slice ? CTB_CURRENT : other];
     };
-    const ctb_part_t job = {
-        ctu, area, part, ctb, {before(1), before(2)}, intra ? nullptr : references, thresholds_};
+    const auto open_border = [&](int step) {
+      return (ctb & step) && pattern.segment[ctb - step] &&
+             (pattern.usable[ctb] >> (ctb - step) & 1);
+    };
+    const ctb_part_t job = {ctu.picture.coding_tree,
+                            area,
+                            part,
+                            references(ctb),
+                            {references(ctb & ~1), references(ctb & ~2)},
+                            {open_border(1), open_border(2)},
+                            pattern.exemptions,
+                            thresholds_};
     decide_part<EDGE_VERTICAL>(job, table[EDGE_VERTICAL]);
     decide_part<EDGE_HORIZONTAL>(job, table[EDGE_HORIZONTAL]);
   };
-  if (corner.one_slice) {
+  if (pattern.one_slice) {
     decide(area, CTB_CURRENT);
   } else {
-    corner.split(
+    pattern.split(
         area, [](int, int) { return false; }, decide);
   }
 }

@@ -3,8 +3,8 @@
 
 #include <array>
 
+#include "filter/ctu_filter_pattern.h"
 #include "filter/deblock/deblock_kernels.h"
-#include "filter/filter_areas.h"
 
 namespace dec_hevc_core {
 
@@ -48,9 +48,9 @@ struct thresholds_t {
 class EdgeDecisions {
  public:
   // Decides all edges strictly inside the area.
-  void run(const CtuContext& ctu, const CtbCorner& corner, const rect_t& area);
+  void run(const CtuContext& ctu, const CtuFilterPattern& pattern, const rect_t& area);
 
-  edge_table_t table[2];  // by edge_direction
+  edge_table_t table[2] = {};  // by edge_direction
 
  private:
   thresholds_t thresholds_;

@@ -13,29 +13,26 @@ using sao_pattern = uint16_t;
 
 bool may_use(sao_pattern pattern, int dx, int dy) { return pattern >> (3 * (dy + 1) + dx + 1) & 1; }
 
-// The part of an area in one of the corner's CTBs, in luma samples.
-sao_pattern find_pattern(const CtuContext& ctu, const CtbCorner& corner, const rect_t& part,
-                         corner_ctb ctb) {
+// Of the part of an area in one CTB, in luma samples.
+sao_pattern find_sao_pattern(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                             const rect_t& part, corner_ctb ctb) {
   // Where the picture goes on, in each axis; the part itself is in the middle.
-  const unsigned columns = (part.x > 0) | 2u |
-                           static_cast<unsigned>(part.right() < ctu.sps.pic_width_in_luma_samples)
-                               << 2;
-  const unsigned rows = (part.y > 0) | 2u |
-                        static_cast<unsigned>(part.bottom() < ctu.sps.pic_height_in_luma_samples)
-                            << 2;
-  unsigned pattern = (rows & 1 ? columns : 0) | columns << 3 | (rows & 4 ? columns << 6 : 0);
-  if (corner.open) return static_cast<sao_pattern>(pattern);
+  const unsigned right = part.right() < ctu.sps.pic_width_in_luma_samples;
+  const unsigned below = part.bottom() < ctu.sps.pic_height_in_luma_samples;
+  const unsigned row = (part.x > 0) | 2u | right << 2;
+  unsigned usable = (part.y > 0 ? row : 0) | row << 3 | (below ? row << 6 : 0);
+  if (pattern.open) return static_cast<sao_pattern>(usable);
 
   // A step across the line where two of the CTBs meet leads to the other one.
   for (int i = 0; i < 9; ++i) {
     const int dx = i % 3 - 1;
     const int dy = i / 3 - 1;
     unsigned other = ctb;
-    if ((dx < 0 && part.x == corner.x0) || (dx > 0 && part.right() == corner.x0)) other ^= 1;
-    if ((dy < 0 && part.y == corner.y0) || (dy > 0 && part.bottom() == corner.y0)) other ^= 2;
-    if (!(corner.usable[ctb] >> other & 1)) pattern &= ~(1u << i);
+    if ((dx < 0 && part.x == pattern.x0) || (dx > 0 && part.right() == pattern.x0)) other ^= 1;
+    if ((dy < 0 && part.y == pattern.y0) || (dy > 0 && part.bottom() == pattern.y0)) other ^= 2;
+    if (!(pattern.usable[ctb] >> other & 1)) usable &= ~(1u << i);
   }
-  return static_cast<sao_pattern>(pattern);
+  return static_cast<sao_pattern>(usable);
 }
 
 // A rectangle of one plane, by the samples at its upper left corner.
@@ -86,7 +83,8 @@ void filter_region(const sao_region_t<S>& region, sao_pattern pattern, const sao
 }  // namespace
 
 template <class S>
-void apply_sao(const CtuContext& ctu, const CtbCorner& corner, unsigned plane, const rect_t& area) {
+void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned plane,
+               const rect_t& area) {
   const picture_c& picture = ctu.picture;
   const CodingTree& tree = picture.coding_tree;
   const int shift = plane != 0;
@@ -97,24 +95,23 @@ void apply_sao(const CtuContext& ctu, const CtbCorner& corner, unsigned plane, c
   const sao_params_t* params[4];
   for (int i = 0; i < 4; ++i) {
     params[i] = &kOff;
-    if (!corner.segment[i] || !picture.sao_on) continue;
-    const slice_segment_header_t& slice = corner.segment[i]->header;
+    if (!pattern.segment[i] || !picture.sao_on) continue;
+    const slice_segment_header_t& slice = pattern.segment[i]->header;
     if (plane == 0 ? slice.slice_sao_luma_flag : slice.slice_sao_chroma_flag) {
-      params[i] = &tree.sao[corner.ctb_addr[i]][plane];
+      params[i] = &tree.sao[pattern.ctb_addr[i]][plane];
     }
   }
   const auto alike = [&](int a, int b) {
-    return corner.open && std::memcmp(params[a], params[b], sizeof(sao_params_t)) == 0;
+    return pattern.open && std::memcmp(params[a], params[b], sizeof(sao_params_t)) == 0;
   };
 
-  corner.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
-    const int x = part.x >> shift;
-    const int y = part.y >> shift;
+  pattern.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
+    const auto [x, y, width, height] = plane == 0 ? part : halved(part);
     const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
                                     picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
-                                    part.width >> shift, part.height >> shift};
-    filter_region(region, find_pattern(ctu, corner, part, ctb), *params[ctb], bit_depth);
-    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !may_have_exempt_units(ctu)) return;
+                                    width, height};
+    filter_region(region, find_sao_pattern(ctu, pattern, part, ctb), *params[ctb], bit_depth);
+    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) return;
     for (int v = 0; v < part.height; v += 8) {
       for (int u = 0; u < part.width; u += 8) {
         const size_t unit =
@@ -127,7 +124,9 @@ void apply_sao(const CtuContext& ctu, const CtbCorner& corner, unsigned plane, c
   });
 }
 
-template void apply_sao<uint8_t>(const CtuContext&, const CtbCorner&, unsigned, const rect_t&);
-template void apply_sao<uint16_t>(const CtuContext&, const CtbCorner&, unsigned, const rect_t&);
+template void apply_sao<uint8_t>(const CtuContext&, const CtuFilterPattern&, unsigned,
+                                 const rect_t&);
+template void apply_sao<uint16_t>(const CtuContext&, const CtuFilterPattern&, unsigned,
+                                  const rect_t&);
 
 }  // namespace dec_hevc_core
