@@ -64,7 +64,7 @@ typedef struct hrd_parameters_t {
   uint8_t fixed_pic_rate_within_cvs_flag[8];
   uint16_t elemental_duration_in_tc[8];
   uint8_t low_delay_hrd_flag[8];
-  uint8_t CpbCnt[8];
+  uint8_t CpbCnt[8]; /* of those kept here: at most 8 */
   uint32_t bit_rate_value[8][8][2];
   uint32_t cpb_size_value[8][8][2];
   uint32_t cpb_size_du_value[8][8][2];
@@ -342,8 +342,9 @@ typedef struct slice_segment_header_t {
   uint8_t slice_pic_parameter_set_id;
   uint8_t dependent_slice_segment_flag;
   uint32_t slice_segment_address;
-  /* Start of each substream within the slice data, emulation prevention removed. Entry 0 is 0; the
-   * headers listed in picture_info_t also have the end of the data behind the last entry. */
+  /* Start of each substream within the slice data, emulation prevention removed, and the end of the
+   * data for one that lies beyond. Entry 0 is 0; the headers listed in picture_info_t also have the
+   * end of the data behind the last entry. */
   uint32_t entry_point[441];
   uint16_t num_entry_point_offsets;
   uint8_t offset_len;
@@ -379,7 +380,8 @@ typedef struct slice_segment_header_t {
   int8_t slice_beta_offset; /* the coded offsets doubled */
   int8_t slice_tc_offset;
   uint8_t slice_loop_filter_across_slices_enabled_flag;
-  uint8_t reserved[4];
+  uint8_t complete; /* the library's own: the header was accepted */
+  uint8_t reserved[3];
   nal_header_t nal_header;
   int32_t prevTid0Pic;
   int32_t PicOrderCntVal;

@@ -1,7 +1,10 @@
 #pragma once
 // The arithmetic decoder of slice data, with its context variables.
 
+#include <array>
+#include <bit>
 #include <cstdint>
+#include <cstring>
 
 namespace dec_hevc_core {
 
@@ -38,27 +41,145 @@ enum cabac_context : uint8_t {
   CTX_COUNT = 155,
 };
 
+// What a context variable leads to. The variable is pStateIdx << 1 | valMps.
+struct cabac_state_t {
+  uint8_t range_lps[4];  // by qRangeIdx
+  uint8_t next[2];       // after the more probable value, after the other
+  uint8_t padding[2];
+};
+extern const std::array<cabac_state_t, 128> cabac_states;
+
+// ceil(2^39 / ivlCurrRange), by ivlCurrRange - 256.
+extern const std::array<uint32_t, 256> cabac_range_reciprocals;
+
+// The decoding engine without its contexts: small enough to live in registers while a loop works on
+// a copy of it.
+struct cabac_engine_t {
+  // The 9 bits of ivlOffset, then the bits read ahead, then a 1, then zeros. That 1 stays in the
+  // lower half between calls, so at least 23 bits are always there in advance.
+  uint64_t value;
+  uint32_t range;  // ivlCurrRange
+  const uint8_t* next;
+  const uint8_t* end;
+
+  static constexpr unsigned kOffsetShift = 55;
+  static constexpr unsigned kPeekedBins = 21;
+
+  void start(const uint8_t* data, const uint8_t* data_end) {
+    value = uint64_t{1} << 63;
+    range = 510;
+    next = data;
+    end = data_end;
+    refill();
+  }
+
+  uint32_t decode_decision(uint8_t& context) {
+    const uint32_t mps = context & 1;
+    const cabac_state_t& state = cabac_states[context];
+    const uint32_t range_lps = state.range_lps[(range >> 6) & 3];
+    const uint32_t range_mps = range - range_lps;
+    const uint64_t threshold = uint64_t{range_mps} << kOffsetShift;
+    if (value < threshold) {
+      context = state.next[0];
+      const unsigned shift = range_mps >> 8 ^ 1;
+      range = range_mps << shift;
+      consume(shift);
+      return mps;
+    }
+    context = state.next[1];
+    const unsigned shift = std::countl_zero(range_lps) - 23;
+    range = range_lps << shift;
+    value -= threshold;
+    consume(shift);
+    return mps ^ 1;
+  }
+
+  uint32_t decode_bypass() {
+    const uint64_t half = uint64_t{range} << (kOffsetShift - 1);
+    const bool bin = value >= half;
+    value -= bin ? half : 0;
+    consume(1);
+    return bin;
+  }
+
+  // The next kPeekedBins bypass bins, the first one in the highest bit: bypass decoding is a long
+  // division by the range, which stays the same.
+  uint32_t peek_bypass() const {
+    return static_cast<uint32_t>(
+        (value >> (kOffsetShift - kPeekedBins)) * cabac_range_reciprocals[range - 256] >> 39);
+  }
+  // Moves on by n bins, at most kPeekedBins, whose values are `bins`.
+  void skip_bypass(uint32_t bins, unsigned n) {
+    value -= uint64_t{bins} * range << (kOffsetShift - n);
+    consume(n);
+  }
+
+  uint32_t decode_bypass_bins(unsigned n) {
+    uint32_t high = 0;
+    if (n > kPeekedBins) {
+      n -= 16;
+      high = peek_bypass() >> (kPeekedBins - 16);
+      skip_bypass(high, 16);
+    }
+    const uint32_t low = peek_bypass() >> (kPeekedBins - n);
+    skip_bypass(low, n);
+    return high << n | low;
+  }
+
+  bool decode_terminate() {
+    range -= 2;
+    if (value >= uint64_t{range} << kOffsetShift) return true;
+    const unsigned shift = range >> 8 ^ 1;
+    range <<= shift;
+    consume(shift);
+    return false;
+  }
+
+  // The engine has read 9 bits and one for each shift since; what follows is byte-aligned.
+  const uint8_t* position() const { return next - (54 - std::countr_zero(value)) / 8; }
+
+ private:
+  void consume(unsigned bits) {
+    value <<= bits;
+    if (static_cast<uint32_t>(value) == 0) [[unlikely]]
+      refill();
+  }
+  void refill() {
+    const uint64_t mark = value & -value;
+    uint32_t word;
+    if (end - next >= 4) [[likely]] {
+      std::memcpy(&word, next, 4);
+      word = __builtin_bswap32(word);
+    } else {
+      word = read_tail(next, end);
+    }
+    next += 4;
+    value += (uint64_t{word} * 2 + 1) * (mark >> 32) - mark;
+  }
+  static uint32_t read_tail(const uint8_t* next, const uint8_t* end);
+};
+
 class cabac_t {
  public:
-  // Starts at a byte. At least Segment::kReadableTail bytes behind `end` can be read; input from
-  // there on counts as zero bits, and running far into it is a syntax error.
-  void start(const uint8_t* data, const uint8_t* end);
+  // Starts at a byte. Input from `end` on counts as zero bits, and running far into it is a syntax
+  // error.
+  void start(const uint8_t* data, const uint8_t* end) { engine.start(data, end); }
   void init_contexts(unsigned table_index, int SliceQpY);
 
-  uint32_t decode_decision(unsigned context);
-  uint32_t decode_bypass();
-  uint32_t decode_bypass_bins(unsigned n);  // up to 32, the first one in the highest bit
-  bool decode_terminate();
+  uint32_t decode_decision(unsigned context) { return engine.decode_decision(contexts[context]); }
+  uint32_t decode_bypass() { return engine.decode_bypass(); }
+  // Up to 32 bins, the first one in the highest bit.
+  uint32_t decode_bypass_bins(unsigned n) { return engine.decode_bypass_bins(n); }
+  bool decode_terminate() { return engine.decode_terminate(); }
 
   // After a terminate bin of 1: the byte at which raw data, or the next start, follows.
-  const uint8_t* position() const;
-  const uint8_t* end() const { return end_; }
+  const uint8_t* position() const { return engine.position(); }
+  const uint8_t* end() const { return engine.end; }
 
   // What a wavefront row hands to the next one.
   uint8_t contexts[CTX_COUNT];
 
- private:
-  const uint8_t* end_ = nullptr;
+  cabac_engine_t engine;
 };
 
 }  // namespace dec_hevc_core

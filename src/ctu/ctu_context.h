@@ -30,6 +30,8 @@ struct CtuContext {
   // Left, above-left and above neighbours that another task decodes: their samples and records may
   // be touched in the boundary pass of the filter only.
   uint8_t foreign = 0;
+  // Who waits when something isn't ready (CtuProgress::wait); null on the caller's thread.
+  SwitchingTask* task = nullptr;
 };
 
 }  // namespace dec_hevc_core

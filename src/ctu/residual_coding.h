@@ -25,7 +25,7 @@ struct transform_block_t {
 // add_residual. Prediction may happen in between.
 class residual_decoder {
  public:
-  residual_decoder();
+  residual_decoder() = default;
 
   void start_picture(const sps_t& sps, const pps_t& pps);  // scaling lists and switches
   void decode(cabac_t& cabac, const transform_block_t& block);
@@ -34,6 +34,24 @@ class residual_decoder {
   // stride is in samples.
   template <class S>
   void add_residual(S* dst, ptrdiff_t stride);
+
+ private:
+  enum residual_kind : uint8_t { NONE, DC_ONLY, DCT, DST, TRANSFORM_SKIP, BYPASS };
+
+  // Row after row; all zero unless a block waits for add_residual.
+  alignas(16) int16_t coefficients_[32 * 32] = {};
+
+  residual_kind kind_ = NONE;
+  uint8_t log2_size_ = 2;
+  uint8_t bit_depth_ = 8;
+  // The area that may hold coefficients.
+  uint8_t columns_ = 0;
+  uint8_t rows_ = 0;
+
+  bool sign_data_hiding_enabled_ = false;
+  bool transform_skip_enabled_ = false;
+  const uint8_t (*scaling_factor_)[64] = nullptr;  // null: flat
+  const uint8_t* scaling_factor_dc_ = nullptr;
 };
 
 }  // namespace dec_hevc_core

@@ -81,14 +81,13 @@ picture_c* dpb_c::get_free_picture(uint32_t decode_number, bool grow) {
   return free;
 }
 
-void dpb_c::start_references(picture_c* predecessor, picture_c& current,
-                             const slice_segment_header_t& header) {
-  if (predecessor && references_.size() < kMaxPictures) {
-    predecessor->add_ref();
-    predecessor->unmarked_at.store(kStillReference, std::memory_order_relaxed);
-    references_.push(predecessor);
-  }
+void dpb_c::mark_reference(picture_c& picture) {
+  picture.add_ref();
+  picture.unmarked_at.store(kStillReference, std::memory_order_relaxed);
+  references_.push(&picture);
+}
 
+void dpb_c::start_references(picture_c& current, const slice_segment_header_t& header) {
   picture_c* before[kMaxRefIdx];
   picture_c* after[kMaxRefIdx];
   picture_c* long_term[kMaxRefIdx];

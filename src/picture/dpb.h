@@ -42,10 +42,10 @@ class dpb_c {
   // when nothing could ever become free.
   picture_c* get_free_picture(uint32_t decode_number, bool grow);
 
-  // `current` has started: its predecessor becomes a reference, and of all references those stay
-  // that the current picture's reference picture set names.
-  void start_references(picture_c* predecessor, picture_c& current,
-                        const slice_segment_header_t& header);
+  // A picture becomes a reference once all its slices are known.
+  void mark_reference(picture_c& picture);
+  // `current` has started: of all references those stay that its reference picture set names.
+  void start_references(picture_c& current, const slice_segment_header_t& header);
   // Fills the lists of a segment of the current picture.
   void build_ref_pic_lists(Segment& segment) const;
 

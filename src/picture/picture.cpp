@@ -61,6 +61,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
     : coding_tree(allocator),
       segments(allocator),
       progress(allocator),
+      wavefront_contexts(allocator),
       sei(allocator),
       pool_index(index),
       samples_(allocator) {}
@@ -117,6 +118,16 @@ void picture_c::hold_reference(picture_c& reference) {
 
 void picture_c::release_held_references() {
   while (held_count) held[--held_count]->release();
+}
+
+bool picture_c::predicts_from(const picture_c& reference) const {
+  for (unsigned i = 0; i < segments.count(); ++i) {
+    const auto& lists = segments[i].RefPicList;
+    for (const auto& list : lists) {
+      if (std::find(std::begin(list), std::end(list), &reference) != std::end(list)) return true;
+    }
+  }
+  return false;
 }
 
 void picture_c::allocate(const sps_t& record) {

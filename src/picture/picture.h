@@ -23,6 +23,7 @@ struct plane_geometry_t {
   uint8_t margin_y = 0;
   uint8_t bytes_per_sample = 1;  // 1 at 8 bits, else 2
 
+  bool operator==(const plane_geometry_t&) const = default;
   size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
     return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
   }
@@ -94,6 +95,8 @@ class picture_c {
   // References that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_held_references();
+  // Whether a slice lists that picture as a reference.
+  bool predicts_from(const picture_c& reference) const;
 
   // The geometry of plane 0 (luma) or 1 and 2 (chroma).
   const plane_geometry_t& geometry(unsigned plane) const { return geometry_[plane != 0]; }
@@ -122,6 +125,8 @@ class picture_c {
   CodingTree coding_tree;
   Segments segments;
   CtuProgress progress;
+  aligned_buffer_c
+      wavefront_contexts;  // what each CTB row hands to the next, CTX_COUNT bytes a row
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;

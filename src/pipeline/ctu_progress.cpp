@@ -3,13 +3,24 @@
 #include <algorithm>
 #include <new>
 
+#include "pipeline/switching_task.h"
+
 namespace dec_hevc_core {
+namespace {
+
+constexpr uint64_t kStages = CTU_DECODED | CTU_FILTERED | CTU_FINAL;
+
+SwitchingTask* waiters(uint64_t entry) {
+  return reinterpret_cast<SwitchingTask*>(entry & ~kStages);
+}
+
+}  // namespace
 
 void CtuProgress::allocate(unsigned width, unsigned height, unsigned ctb_log2_size) {
   const size_t count = size_t{width} * height;
-  memory_.reserve(count * sizeof(std::atomic<uint32_t>));
-  stages_ = reinterpret_cast<std::atomic<uint32_t>*>(memory_.data());
-  for (size_t i = 0; i < count; ++i) new (&stages_[i]) std::atomic<uint32_t>(0);
+  memory_.reserve(count * sizeof(entry));
+  entries_ = reinterpret_cast<entry*>(memory_.data());
+  for (size_t i = 0; i < count; ++i) new (&entries_[i]) entry(0);
   width_ = width;
   height_ = height;
   ctb_log2_size_ = ctb_log2_size;
@@ -18,27 +29,41 @@ void CtuProgress::allocate(unsigned width, unsigned height, unsigned ctb_log2_si
 void CtuProgress::start(bool ordered) {
   ordered_ = ordered;
   for (size_t i = 0; i < size_t{width_} * height_; ++i) {
-    stages_[i].store(0, std::memory_order_relaxed);
+    entries_[i].store(0, std::memory_order_relaxed);
   }
   complete_.store(false, std::memory_order_release);
 }
 
-void CtuProgress::release(uint32_t ctb_addr, uint32_t stages) {
-  stages_[ctb_addr].fetch_or(stages, std::memory_order_acq_rel);
-  stages_[ctb_addr].notify_all();
-}
-
-void CtuProgress::finish() { complete_.store(true, std::memory_order_release); }
-
-void CtuProgress::wait(uint32_t ctb_addr, ctu_stage stage) const {
-  const std::atomic<uint32_t>& reached = stages_[ctb_addr];
-  for (uint32_t value = reached.load(std::memory_order_acquire); !(value & stage);
-       value = reached.load(std::memory_order_acquire)) {
-    reached.wait(value, std::memory_order_acquire);
+void CtuProgress::release(uint32_t ctb_addr, uint64_t stages) {
+  entry& e = entries_[ctb_addr];
+  uint64_t old = e.load(std::memory_order_relaxed);
+  while (!e.compare_exchange_weak(old, (old & kStages) | stages, std::memory_order_acq_rel,
+                                  std::memory_order_relaxed)) {
+  }
+  for (SwitchingTask* task = waiters(old); task;) {
+    SwitchingTask* const next = task->next;
+    if (!add_waiter(*task, ctb_addr, task->awaited.stage)) task->resume();
+    task = next;
   }
 }
 
-void CtuProgress::wait_area(int left, int top, int right, int bottom) const {
+bool CtuProgress::add_waiter(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const {
+  entry& e = entries_[ctb_addr];
+  uint64_t old = e.load(std::memory_order_acquire);
+  do {
+    if (old & stage) return false;
+    task.next = waiters(old);
+  } while (!e.compare_exchange_weak(old, (old & kStages) | reinterpret_cast<uint64_t>(&task),
+                                    std::memory_order_acq_rel, std::memory_order_acquire));
+  return true;
+}
+
+void CtuProgress::wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
+  if (entries_[ctb_addr].load(std::memory_order_acquire) & stage) return;
+  if (task) task->suspend({this, ctb_addr, stage});
+}
+
+void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const {
   // The last 8 rows and columns of a CTB wait for the filter of the CTBs behind.
   constexpr int kLag = 8;
   const auto ctb = [&](int sample, unsigned count) {
@@ -47,9 +72,11 @@ void CtuProgress::wait_area(int left, int top, int right, int bottom) const {
   };
   const unsigned last_x = ctb(right - 1, width_);
   const unsigned last_y = ctb(bottom - 1, height_);
-  if (ordered_) return wait(last_y * width_ + last_x, CTU_FINAL);
+  if (ordered_) return wait(task, last_y * width_ + last_x, CTU_FINAL);
   for (unsigned y = ctb(top, height_); y <= last_y; ++y) {
-    for (unsigned x = ctb(left, width_); x <= last_x; ++x) wait(y * width_ + x, CTU_FINAL);
+    for (unsigned x = ctb(left, width_); x <= last_x; ++x) {
+      wait(task, y * width_ + x, CTU_FINAL);
+    }
   }
 }
 

@@ -8,10 +8,13 @@
 
 namespace dec_hevc_core {
 
-enum ctu_stage : uint32_t {
-  CTU_DECODED = 0x1,  // its records are final
-  CTU_FINAL = 0x2,  // the loop filter has been through it: all but its last 8 rows and columns are
-                    // final, and those of the CTBs before it
+class SwitchingTask;
+
+enum ctu_stage : uint64_t {
+  CTU_DECODED = 0x1,   // its records are final
+  CTU_FILTERED = 0x2,  // the main pass of the loop filter has been through it
+  CTU_FINAL = 0x4,  // so has the boundary pass: all but its last 8 rows and columns are final, and
+                    // those of the CTBs before it
 };
 
 class CtuProgress {
@@ -22,19 +25,27 @@ class CtuProgress {
   // No CTB has reached anything. When `ordered`, a CTB becomes final only after all CTBs above and
   // left of it: picture in one piece, or wavefronts.
   void start(bool ordered);
-  void release(uint32_t ctb_addr, uint32_t stages);
-  void finish();  // all CTBs have reached everything
+  void release(uint32_t ctb_addr, uint64_t stages);  // and resumes who waits for them
+  void finish() { complete_.store(true, std::memory_order_release); }
 
   // True once every CTB is final: nobody needs to look at single ones.
   bool complete() const { return complete_.load(std::memory_order_acquire); }
 
-  void wait(uint32_t ctb_addr, ctu_stage stage) const;
-  // Waits until the samples of an area are final; it may reach beyond the picture.
-  void wait_area(int left, int top, int right, int bottom) const;
+  // Return when the CTB has reached the stage, or when the samples of an area are final; the area
+  // may reach beyond the picture. `task` is the caller's (CtuContext::task); without one,
+  // everything waited for must have been reached.
+  void wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const;
+  void wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const;
+
+  // Leaves the task to whoever releases the stage; false when the stage is reached already.
+  bool add_waiter(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const;
 
  private:
+  // Stages reached, and above their bits the list of waiting tasks.
+  using entry = std::atomic<uint64_t>;
+
   aligned_buffer_c memory_;
-  std::atomic<uint32_t>* stages_ = nullptr;
+  entry* entries_ = nullptr;
   unsigned width_ = 0;  // in CTBs
   unsigned height_ = 0;
   unsigned ctb_log2_size_ = 0;

@@ -20,8 +20,7 @@ class bit_reader_t {
 
   // The next n bits, 0 to 32, without consuming them.
   uint32_t peek_bits(unsigned n) const {
-    const uint64_t window = load(position_ >> 3) << (position_ & 7);
-    return n ? static_cast<uint32_t>(window >> (64 - n)) : 0;
+    return n ? static_cast<uint32_t>(window() >> (64 - n)) : 0;
   }
   void skip_bits(uint64_t n) {
     position_ += n;
@@ -34,8 +33,13 @@ class bit_reader_t {
   }
 
   uint32_t read_ue() {
-    const unsigned zeros = static_cast<unsigned>(std::countl_zero(peek_bits(32)));
-    if (zeros == 32) raise_syntax_error();
+    const uint64_t bits = window();
+    const unsigned zeros = static_cast<unsigned>(std::countl_zero(bits));
+    if (2 * zeros < kWindow) {
+      skip_bits(2 * zeros + 1);
+      return static_cast<uint32_t>(bits >> (63 - 2 * zeros)) - 1;
+    }
+    if (zeros > 31) raise_syntax_error();
     skip_bits(zeros);
     return read_bits(zeros + 1) - 1;
   }
@@ -57,6 +61,9 @@ class bit_reader_t {
     return position_ < stop_bit;
   }
 
+  // True when bits past the end have been consumed: the data was cut.
+  bool past_end() const { return position_ > uint64_t{size_} * 8; }
+
   const uint8_t* data() const { return data_; }
   uint32_t size() const { return size_; }
   uint64_t bit_position() const { return position_; }
@@ -66,14 +73,18 @@ class bit_reader_t {
  private:
   static constexpr uint32_t kSlack = 64;  // bytes
 
-  uint64_t load(uint64_t byte) const {
+  // The next bits from the highest one down: kWindow of the data, the rest zero.
+  static constexpr unsigned kWindow = 57;
+  uint64_t window() const {
+    const uint64_t byte = position_ >> 3;
     uint64_t word = 0;
     if (byte + 8 <= size_) {
       std::memcpy(&word, data_ + byte, 8);
-    } else if (byte < size_) {
-      std::memcpy(&word, data_ + byte, size_ - byte);
+      word = __builtin_bswap64(word);
+    } else {
+      for (uint64_t i = byte; i < byte + 8; ++i) word = word << 8 | (i < size_ ? data_[i] : 0);
     }
-    return __builtin_bswap64(word);
+    return word << (position_ & 7);
   }
 
   const uint8_t* data_ = nullptr;

@@ -11,8 +11,6 @@ namespace dec_hevc_core {
 constexpr unsigned kMaxPictures = 146;  // the most a picture pool holds
 
 // Keeps the current version of each id, and older versions for as long as a picture refers to them.
-// A parser fills a free record and registers it. `parsed_id` is the id that the last parse read, -1
-// when it failed before that.
 template <class T, unsigned Ids>
 class parameter_set_history_c {
  public:
@@ -29,10 +27,32 @@ class parameter_set_history_c {
   static void add_reference(const T* record);
   static void release(const T* record);
 
-  int parsed_id = -1;
+  int parsed_id = -1;  // what the last parse read, -1 when it failed before
+
+  // Lets `parse` fill a zeroed record and puts that in force under its id. Returns the version in
+  // force, which is the earlier one when the content is the same; null when a syntax error ended
+  // the parse or pictures hold all records. Throws std::bad_alloc.
+  template <class Parse>
+  const T* add(Parse parse) {
+    parsed_id = -1;
+    T* const record = take_free();
+    if (!record) return nullptr;
+    try {
+      parse(*record);
+    } catch (const syntax_error&) {
+      return nullptr;
+    }
+    return put(record);
+  }
 
  private:
+  T* take_free();
+  const T* put(T* record);
+
+  CExtAllacator allocator_;
   T* by_id_[Ids] = {};
+  T* records_[Ids + kMaxPictures] = {};  // made when first needed, and kept
+  uint32_t next_sequence_number_ = 0;
 };
 
 using vps_history_t = parameter_set_history_c<vps_t, 16>;

@@ -2,6 +2,7 @@
 // The SEI messages of one picture, packed as the host reads them.
 
 #include "platform/allocator.h"
+#include "syntax/bit_reader.h"
 
 namespace dec_hevc_core {
 
@@ -9,15 +10,34 @@ class hevc_sei_messages_c {
  public:
   explicit hevc_sei_messages_c(const CExtAllacator& allocator) : memory_(allocator) {}
 
-  // Copies the payload. The result, like all earlier ones, moves when the store grows.
-  const sei_message_t* append(uint32_t payload_type, const uint8_t* payload, uint32_t payload_size);
+  // Copies the payload. That copy, which the result names, moves when the store grows.
+  sei_message_t append(uint32_t payload_type, const uint8_t* payload, uint32_t payload_size);
   void clear() { used_ = 0, count_ = 0; }
   bool get(sei_list_t& list) const;  // false when there is none
 
  private:
+  void move_payloads();
+
   aligned_buffer_c memory_;
   size_t used_ = 0;
   uint32_t count_ = 0;
 };
+
+// Reads the next message of an SEI NAL unit, whose reader stands behind the NAL unit header or the
+// last message. The payload lies in the NAL unit and ends there at the latest. False when there is
+// no further message.
+bool read_sei_message(sei_message_t& message, bit_reader_t& reader);
+
+// Keeps all messages of an SEI NAL unit. `appended` is called with each one, as the store holds it,
+// before the next is read.
+template <class Callback>
+void parse_sei_messages(hevc_sei_messages_c& store, bit_reader_t& reader, Callback&& appended) {
+  sei_message_t message;
+  while (read_sei_message(message, reader)) {
+    const sei_message_t kept =
+        store.append(message.payloadType, message.payload, message.payloadSize);
+    appended(kept);
+  }
+}
 
 }  // namespace dec_hevc_core

@@ -1,0 +1,255 @@
+// Decodes an H.265 byte stream and writes its pictures: a complete host of the library.
+//
+// The road of a stream is in main(): open, set options, start, feed, end, close. Whatever the
+// library has to say while it is fed arrives in handle_events().
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "header_printer.h"
+#include "kq_dec_hevc.h"
+#include "picture_hash.h"
+
+namespace {
+
+constexpr char USAGE[] =
+    "usage: decode INPUT [OUTPUT.yuv] [options]\n"
+    "  --mode 0|1|2   0 this thread only, 1 several pictures at once, 2 one picture at a time on\n"
+    "                 several threads; the library chooses by itself without this option\n"
+    "  --threads N    threads to decode with, one for each processor without this option\n"
+    "  --verify       hold every picture against the hash that the stream carries for it\n"
+    "  --headers      print parameter sets, SEI messages and slice headers\n"
+    "  --piece BYTES  feed the stream in pieces of this size\n";
+
+struct Options {
+  const char* input = nullptr;
+  const char* output = nullptr;
+  uint32_t mode = 0xFFFFFFFF;
+  uint32_t threads = 0;
+  uint32_t piece = 0xFFFFFFFF;
+  bool verify = false;
+  bool headers = false;
+};
+
+using Clock = std::chrono::steady_clock;
+
+struct Host {
+  Options options;
+  std::FILE* output = nullptr;
+  unsigned pictures = 0;
+  unsigned wrong = 0;  // marked as damaged by the decoder, or different from their hash
+  unsigned without_hash = 0;
+  std::atomic<unsigned> errors = 0;  // the decoder's threads count here too
+  Clock::duration time_in_host{};    // spent with pictures while nothing was decoded
+};
+
+// ---- What the library asks for by name. A null answer stands for its own default. ----
+
+int print_error(const char* format, ...) {
+  std::va_list arguments;
+  va_start(arguments, format);
+  std::vfprintf(stderr, format, arguments);
+  va_end(arguments);
+  return std::fputc('\n', stderr);
+}
+
+uint8_t count_error(uint32_t, void* context) {
+  ++static_cast<Host*>(context)->errors;
+  return 1;
+}
+
+void* resources(const char* name) {
+  if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<void*>(print_error);
+  if (std::strcmp(name, "error_callback") == 0) return reinterpret_cast<void*>(count_error);
+  return nullptr;
+}
+
+void* resources_with_headers(const char* name) {
+  void* printer = header_printer(name);
+  return printer != nullptr ? printer : resources(name);
+}
+
+// ---- Pictures ----
+
+// The displayed part of a picture. The planes are the decoder's own: they are there until the next
+// bytes are fed.
+std::array<Plane, 3> displayed_planes(const image_buffer_t& image, const sps_t& sps) {
+  std::array<Plane, 3> planes;
+  for (int i = 0; i < 3; ++i) {
+    const unsigned subsampling = i == 0 ? 1 : 2;
+    const unsigned bit_depth = i == 0 ? sps.BitDepthY : sps.BitDepthC;
+    planes[i] = {image.plane[i], image.stride[i], image.width / subsampling,
+                 image.height / subsampling, bit_depth > 8 ? 2u : 1u};
+  }
+  return planes;
+}
+
+// Hashes cover the whole coded picture, which is larger by the conformance window.
+std::array<Plane, 3> coded_planes(std::array<Plane, 3> planes, const sps_t& sps) {
+  if (!sps.conformance_window_flag) return planes;
+  for (int i = 0; i < 3; ++i) {
+    const unsigned subsampling = i == 0 ? 1 : 2;
+    const size_t left = sps.conf_win_left_offset * 2 / subsampling;
+    const size_t top = sps.conf_win_top_offset * 2 / subsampling;
+    planes[i].samples -= top * planes[i].stride + left * planes[i].sample_bytes;
+    planes[i].width = sps.pic_width_in_luma_samples / subsampling;
+    planes[i].height = sps.pic_height_in_luma_samples / subsampling;
+  }
+  return planes;
+}
+
+// All planes of the file have samples of the same size, even when their bit depths differ.
+void write_picture(const std::array<Plane, 3>& planes, std::FILE* file) {
+  const bool wide = planes[0].sample_bytes == 2 || planes[1].sample_bytes == 2;
+  std::vector<uint8_t> widened(planes[0].width * 2);
+  for (const Plane& plane : planes) {
+    for (unsigned y = 0; y < plane.height; ++y) {
+      const uint8_t* row = plane.samples + y * plane.stride;
+      if (wide && plane.sample_bytes == 1) {
+        for (unsigned x = 0; x < plane.width; ++x) widened[2 * x] = row[x];
+        row = widened.data();
+      }
+      std::fwrite(row, wide ? 2 : 1, plane.width, file);
+    }
+  }
+}
+
+void handle_picture(input_stream_t* stream, Host& host, bool good) {
+  ++host.pictures;
+  if (host.options.verify || host.output != nullptr) {
+    image_buffer_t image = {};  // fourcc 0: no copy, no conversion
+    const sps_t* sps = nullptr;
+    stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image);
+    stream->control(stream, 0, CTRL_GET_SPS, &sps, sizeof sps);
+    const std::array<Plane, 3> planes = displayed_planes(image, *sps);
+    if (host.output != nullptr) write_picture(planes, host.output);
+    if (host.options.verify) {
+      sei_list_t messages = {};
+      stream->control(stream, 0, CTRL_GET_SEI_MESSAGES, &messages, sizeof messages);
+      const HashCheck check = check_picture_hash(coded_planes(planes, *sps), messages);
+      if (check == HashCheck::different) good = false;
+      if (check == HashCheck::no_hash) ++host.without_hash;
+    }
+  }
+  if (!good) ++host.wrong;
+}
+
+// The library takes no further bytes until the host has seen, and cleared, the state word.
+void handle_events(input_stream_t* stream, Host& host) {
+  const uint32_t state = stream->control(stream, 0, CTRL_GET_AND_CLEAR_STATE, nullptr, 0);
+  if (state & KQ_STATE_PICTURE) {
+    const Clock::time_point start = Clock::now();
+    handle_picture(stream, host, state & KQ_STATE_PICTURE_GOOD);
+    // In the other modes the decoder's threads go on meanwhile.
+    if (host.options.mode == 0) host.time_in_host += Clock::now() - start;
+  }
+}
+
+// ---- Command line ----
+
+bool parse_number(const char* text, uint32_t& number) {
+  char* end = nullptr;
+  const unsigned long value = text != nullptr ? std::strtoul(text, &end, 10) : 0;
+  number = static_cast<uint32_t>(value);
+  return end != nullptr && end != text && *end == '\0' && value <= 0xFFFFFFFF;
+}
+
+bool parse_options(char** arguments, Options& options) {
+  for (char** next = arguments; *next != nullptr; ++next) {
+    const std::string_view argument = *next;
+    if (argument == "--verify") {
+      options.verify = true;
+    } else if (argument == "--headers") {
+      options.headers = true;
+    } else if (argument == "--mode") {
+      if (!parse_number(*++next, options.mode) || options.mode > 2) return false;
+    } else if (argument == "--threads") {
+      if (!parse_number(*++next, options.threads)) return false;
+    } else if (argument == "--piece") {
+      if (!parse_number(*++next, options.piece) || options.piece == 0) return false;
+    } else if (argument.starts_with("--")) {
+      return false;
+    } else if (options.input == nullptr) {
+      options.input = *next;
+    } else if (options.output == nullptr) {
+      options.output = *next;
+    } else {
+      return false;
+    }
+  }
+  return options.input != nullptr;
+}
+
+}  // namespace
+
+int main(int, char** argv) {
+  Host host;
+  const Options& options = host.options;
+  if (!parse_options(argv + 1, host.options)) {
+    std::fputs(USAGE, stderr);
+    return 2;
+  }
+  std::ifstream file(options.input, std::ios::binary);
+  if (!file) {
+    std::perror(options.input);
+    return 2;
+  }
+  std::ostringstream content;
+  content << file.rdbuf();
+  const std::string bytes = std::move(content).str();
+  if (options.output != nullptr) {
+    host.output = std::fopen(options.output, "wb");
+    if (host.output == nullptr) {
+      std::perror(options.output);
+      return 2;
+    }
+  }
+
+  input_stream_t* stream = open_hevcin_Video_stream_ex(
+      options.headers ? resources_with_headers : resources, &host, nullptr);
+  if (stream == nullptr) {
+    std::fputs("out of memory\n", stderr);
+    return 2;
+  }
+  stream->control(stream, KQ_OPTION_OUTPUT_ORDER, CTRL_SET_OPTIONS, nullptr, 0);
+  stream->control(stream, options.mode, CTRL_SET_THREADING_MODE, nullptr, 0);
+  stream->control(stream, options.threads, CTRL_SET_THREAD_COUNT, nullptr, 0);
+  stream->control(stream, 0, CTRL_START_DECODING, nullptr, 0);
+
+  const Clock::time_point start = Clock::now();
+  const uint8_t* data = reinterpret_cast<const uint8_t*>(bytes.data());
+  for (size_t left = bytes.size(); left != 0;) {
+    const uint32_t piece = static_cast<uint32_t>(std::min<size_t>(left, options.piece));
+    const uint32_t taken = stream->copy_bytes(stream, data, piece);
+    data += taken;
+    left -= taken;
+    handle_events(stream, host);
+  }
+  // Pictures are still on their way when the last byte is in.
+  while (stream->copy_bytes(stream, nullptr, 0) != 0) handle_events(stream, host);
+  const std::chrono::duration<double> time = Clock::now() - start - host.time_in_host;
+  stream->close(stream);
+
+  if (host.output != nullptr) {
+    const bool incomplete = std::ferror(host.output) != 0;
+    if (std::fclose(host.output) != 0 || incomplete) {
+      std::fprintf(stderr, "%s: could not be written\n", options.output);
+      return 2;
+    }
+  }
+  std::printf("pictures %u, wrong %u, without hash %u, errors %u, %.1f fps\n", host.pictures,
+              host.wrong, host.without_hash, host.errors.load(), host.pictures / time.count());
+  return host.pictures != 0 && host.wrong == 0 && host.errors == 0 ? 0 : 1;
+}

@@ -1,0 +1,68 @@
+# shellcheck shell=bash
+# Sourced by the scripts that build: finds out what this machine lacks, and builds a Release in a
+# folder of its own. Messages go to standard error: standard output belongs to the programs.
+
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd) || exit 1
+build_folder=$root/build-release
+missing=()
+
+# need PACKAGE COMMAND...: the Debian package that has to be installed when the command fails.
+need() {
+  local package=$1
+  shift
+  "$@" >/dev/null 2>&1 </dev/null || missing+=("$package")
+}
+
+has_googletest() {
+  echo '#include <gtest/gtest.h>' | c++ -std=c++20 -E -x c++ -
+}
+
+need_build_tools() {
+  need cmake command -v cmake
+  need g++ command -v c++
+  command -v make >/dev/null || need ninja-build command -v ninja
+}
+
+install_missing() {
+  [ ${#missing[@]} = 0 ] && return
+  if [ "$(id -u)" != 0 ] || ! command -v apt-get >/dev/null; then
+    echo "Please install: ${missing[*]} (Debian: sudo apt-get install ${missing[*]})" >&2
+    exit 1
+  fi
+  echo "Installing: ${missing[*]}" >&2
+  export DEBIAN_FRONTEND=noninteractive
+  apt-get update >&2 </dev/null
+  apt-get install -y --no-install-recommends "${missing[@]}" >&2 </dev/null || exit 1
+}
+
+# logged FOLDER COMMAND...: what a build prints is of interest only when it fails.
+logged() {
+  local log=$1/build.log
+  shift
+  "$@" >"$log" 2>&1 </dev/null || { cat "$log" >&2; exit 1; }
+}
+
+# configure FOLDER OPTION...
+configure() {
+  local folder=$1
+  shift
+  echo "Building in $folder" >&2
+  mkdir -p "$folder"
+  # Only a new folder takes the generator from here; an older one keeps its own.
+  command -v ninja >/dev/null && export CMAKE_GENERATOR=${CMAKE_GENERATOR:-Ninja}
+  logged "$folder" cmake -S "$root" -B "$folder" -DCMAKE_BUILD_TYPE=Release "$@"
+}
+
+# build FOLDER [TARGET...]
+build() {
+  local folder=$1
+  shift
+  logged "$folder" cmake --build "$folder" --parallel "$(nproc)" ${1:+--target "$@"}
+}
+
+build_decode() {
+  need_build_tools
+  install_missing
+  [ -e "$build_folder/CMakeCache.txt" ] || configure "$build_folder" -DKQ_BUILD_TESTS=OFF
+  build "$build_folder" decode
+}

@@ -1,0 +1,165 @@
+#include "api/decoder.h"
+
+#include <algorithm>
+
+#include "api/kernels.h"
+#include "api/stream_decoder.h"
+
+namespace dec_hevc_core {
+
+decoder_c* decoder_c::create(const CExtAllacator& allocator, kq_resource_function_t resources,
+                             const decoder_settings_t& settings, i_dec_callbacks& callbacks) {
+  init_kernels();
+  return allocator.create<stream_decoder>(allocator, resources, settings, callbacks);
+}
+
+void release_picture(picture_c& picture) { picture.release(); }
+
+stream_decoder::stream_decoder(const CExtAllacator& allocator, kq_resource_function_t resources,
+                               const decoder_settings_t& settings, i_dec_callbacks& callbacks)
+    : allocator_(allocator),
+      settings_(settings),
+      callbacks_(callbacks),
+      err_printf_(resources ? reinterpret_cast<int (*)(const char*, ...)>(resources("err_printf"))
+                            : nullptr),
+      vps_store_(allocator),
+      sps_store_(allocator),
+      pps_store_(allocator),
+      dpb_(allocator),
+      extractor_(allocator) {}
+
+stream_decoder::~stream_decoder() { allocator_.destroy(engine_); }
+
+// ---- The byte stream ----
+
+uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& state_word) {
+  static constexpr uint8_t kStartCode[3] = {0, 0, 1};
+  const bool ends = !data || size == 0;
+  if (ends) {
+    data = kStartCode;
+    size = sizeof(kStartCode);
+  }
+  const uint8_t* cursor = data;
+  const uint8_t* const end = data + size;
+  stop_ = delivered_ = finished_in_call_ = false;
+  while (!stop_ && !delivered_ && cursor < end) {
+    try {
+      if (!acquire_next()) break;
+      const uint8_t* const before = cursor;
+      bool complete = extractor_.feed(cursor, end);
+      position_ += static_cast<uint32_t>(cursor - before);
+      if (!complete && !ends && settings_.input_mode != 0 && cursor == end) {
+        complete = extractor_.end_of_buffer();
+      }
+      if (!complete) break;
+      if (extractor_.size() > 0) process_nal_unit(state_word);
+    } catch (const std::bad_alloc&) {
+      state_word |= KQ_STATE_ERROR;
+      callbacks_.error(KQ_ERROR_MEMORY);
+    }
+    extractor_.end_nal_unit();
+    nal_position_ = position_;
+    if (!delivered_) deliver_output();
+  }
+  if (!ends && cursor == end && settings_.input_mode == 2) end_access_unit();
+  return ends ? cursor < end : static_cast<uint64_t>(cursor - data);
+}
+
+void stream_decoder::process_nal_unit(uint32_t& state_word) {
+  bit_reader_t reader(extractor_.data(), extractor_.size());
+  const bool supported = parse_nal_unit_header(nal_header_, reader);
+  nal_header_.payload_size = extractor_.size();
+  stop_ = callbacks_.nalu(nal_header_) != 0;
+  if (!supported || nal_header_.TemporalId >= settings_.temporal_layers) return;
+
+  const unsigned type = nal_header_.nal_unit_type;
+  if (is_slice(type)) return process_slice_segment(reader);
+  switch (type) {
+    case NAL_VPS:
+    case NAL_SPS:
+    case NAL_PPS:
+      return process_parameter_set(reader, state_word);
+    case NAL_PREFIX_SEI:
+      return process_sei(reader, *next_);
+    case NAL_SUFFIX_SEI:
+      if (current_) process_sei(reader, *current_);
+      return;
+    case NAL_EOS:
+    case NAL_EOB:
+      next_is_first_ = true;
+      return;
+  }
+  const bool reserved = type < NAL_BLA_W_LP || type == NAL_AUD || type == NAL_FILLER;
+  if (!reserved) {
+    report("ERROR: Unspecified NALU type.");
+    state_word |= KQ_STATE_ERROR;
+  }
+}
+
+void stream_decoder::process_sei(bit_reader_t& reader, picture_c& picture) {
+  parse_sei_messages(picture.sei, reader, [this](const sei_message_t& message) {
+    stop_ = callbacks_.sei(message) != 0;
+  });
+}
+
+// ---- Parameter sets ----
+
+void stream_decoder::process_parameter_set(bit_reader_t& reader, uint32_t& state_word) {
+  switch (nal_header_.nal_unit_type) {
+    case NAL_VPS:
+      if (const vps_t* vps = parse_vps(vps_store_, reader)) {
+        stop_ = callbacks_.vps(*vps) != 0;
+        return;
+      }
+      vps_store_.drop(vps_store_.parsed_id);
+      break;
+    case NAL_SPS:
+      if (const sps_t* sps = parse_sps(sps_store_, reader); sps && check_sps_support(*sps)) {
+        stop_ = callbacks_.sps(*sps) != 0;
+        return;
+      }
+      sps_store_.drop(sps_store_.parsed_id);
+      break;
+    case NAL_PPS:
+      if (const pps_t* pps = parse_pps(pps_store_, reader); pps && check_pps_support(*pps)) {
+        stop_ = callbacks_.pps(*pps) != 0;
+        return;
+      }
+      pps_store_.drop(pps_store_.parsed_id);
+      break;
+  }
+  state_word |= KQ_STATE_ERROR;
+}
+
+bool stream_decoder::check_sps_support(const sps_t& sps) const {
+  static constexpr uint8_t kLevels[] = {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186};
+  const general_profile_t& general = sps.profile_tier_level.general;
+  int unsupported = 0;
+  if (general.profile_space != 0) {
+    report("ERROR: For 'general_profile_space' flag values other than 0 aren't supported.");
+    ++unsupported;
+  }
+  const bool compatible = general.profile_compatibility_flags >> (31 - general.profile_idc) & 1;
+  if (!compatible &&
+      std::find(std::begin(kLevels), std::end(kLevels), general.level_idc) == std::end(kLevels)) {
+    report("ERROR: Unsupported level ID.");
+    report(
+        "ERROR: For 'general_profile_compatibility_flag[general_profile_idc]' flag values other "
+        "than 0 aren't supported.");
+    ++unsupported;
+  }
+  if (unsupported) {
+    report("ERROR: SPS contains %d unsupported feature(s). Unable to decode such stream.",
+           unsupported);
+  }
+  return unsupported == 0;
+}
+
+bool stream_decoder::check_pps_support(const pps_t& pps) const {
+  if (!pps.tiles_enabled_flag || !pps.entropy_coding_sync_enabled_flag) return true;
+  report("ERROR: Tiles with entropy_coding_sync_enabled_flag aren't supported.");
+  report("ERROR: PPS contains %d unsupported feature(s). Unable to decode such stream.", 1);
+  return false;
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,125 @@
+#pragma once
+// One stream as its host sees it: the slots that the host calls, the callbacks that it gets, and
+// what it may ask about between two calls.
+
+#include <atomic>
+#include <cstddef>
+#include <cstring>
+
+#include "api/decoder.h"
+
+namespace dec_hevc_core {
+
+// Results of control codes.
+constexpr uint32_t CONTROL_DONE = 0;
+constexpr uint32_t CONTROL_NOT_FOUND = 1;
+constexpr uint32_t CONTROL_REFUSED = 0xFFFFFFFF;
+
+using decoder_factory_t = decltype(&decoder_c::create);
+
+// Null when something can't be had; nothing of the attempt is left then.
+input_stream_t* open_stream(kq_resource_function_t resources, void* context,
+                            const numa_request_t* numa, decoder_factory_t create_decoder) noexcept;
+
+struct host_callbacks_t {
+  kq_callback_t sps, pps, vps, sei, slice_header, pic, pic_decoded, pic_output, pic_skipped, nalu;
+  kq_error_callback_t error;
+};
+
+// A copy of the parameter set that the host was last told of, for queries while no picture is held:
+// the decoder may replace its own record at any time. The library's bookkeeping, which other
+// threads change and which starts at CodedSize, stays behind.
+template <class T, size_t CodedSize>
+class last_seen_t {
+ public:
+  void keep(const T& record) {
+    std::memcpy(&record_, &record, CodedSize);
+    seen_ = true;
+  }
+  const T* get() const { return seen_ ? &record_ : nullptr; }
+
+ private:
+  T record_ = {};
+  bool seen_ = false;
+};
+
+// The host may call any slot from inside a callback. What would pull the decoder from under itself
+// (resetting, discarding, closing) then waits until the outer call is done with it.
+class hevc_dec_wrapper final : public i_dec_callbacks {
+ public:
+  hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources, void* context,
+                   decoder_factory_t create_decoder);
+  ~hevc_dec_wrapper();
+  hevc_dec_wrapper(const hevc_dec_wrapper&) = delete;
+  hevc_dec_wrapper& operator=(const hevc_dec_wrapper&) = delete;
+
+  // Runs what a slot does, then what had to wait for it. Closing frees the wrapper in here.
+  template <class Work>
+  uint32_t call(uint32_t result_of_failure, Work work) noexcept;
+
+  uint32_t feed(const uint8_t* data, uint32_t size);
+  uint32_t control(uint32_t value, uint32_t code, void* data, uint32_t data_size);
+
+  enum request_t : uint32_t {
+    REQUEST_DISCARD = 0x1,
+    REQUEST_RESET = 0x2,
+    REQUEST_CLEAR_STATE = 0x4,
+    REQUEST_CLOSE = 0x8,
+  };
+  // False when it has to wait.
+  bool request(uint32_t requests);
+
+  uint8_t sps(const sps_t& record) override;
+  uint8_t pps(const pps_t& record) override;
+  uint8_t vps(const vps_t& record) override;
+  uint8_t sei(const sei_message_t& message) override;
+  uint8_t slice_header(const slice_segment_header_t& header) override;
+  uint8_t pic(picture_c& picture) override;
+  uint8_t pic_decoded(picture_c& picture) override;
+  uint8_t pic_output(picture_c& picture) override;
+  uint8_t pic_skipped(picture_c& picture) override;
+  uint8_t nalu(const nal_header_t& header) override;
+  uint8_t error(uint32_t code) override;
+
+  input_stream_t stream = {};
+
+ private:
+  template <class Function, class Record>
+  uint8_t notify(Function function, Record record);
+
+  uint32_t end_stream();
+  bool check_stop();
+  bool inside_callback() const;
+  void carry_out_requests() noexcept;
+  void release_held_picture();
+
+  uint32_t query(uint32_t code, void* data, uint32_t data_size);
+  uint32_t get_user_data(unsigned ring, void* data);
+
+  CExtAllacator allocator_;
+  void* context_;
+  host_callbacks_t callbacks_;
+
+  decoder_settings_t settings_;
+  uint32_t state_word_ = 0;
+  bool memory_error_ = false;  // reported while the host has no error callback
+
+  picture_c* held_picture_ = nullptr;  // the picture output last, until the next feed
+  last_seen_t<sps_t, offsetof(sps_t, sequence_number)> last_sps_;
+  last_seen_t<pps_t, offsetof(pps_t, sps_sequence_number)> last_pps_;
+  last_seen_t<vps_t, offsetof(vps_t, sequence_number)> last_vps_;
+  bool has_last_sei_ = false;
+  sei_message_t last_sei_ = {};
+  aligned_buffer_c last_sei_payload_;
+
+  // Answers that the host reads in place.
+  picture_geometry_t geometry_ = {};
+  picture_coding_info_t coding_info_ = {};
+
+  std::atomic<uint32_t> calls_{0};  // slots being run: more than one means from inside a callback
+  std::atomic<uint32_t> requests_{0};
+
+  decoder_c* decoder_ = nullptr;
+};
+
+}  // namespace dec_hevc_core

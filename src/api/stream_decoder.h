@@ -1,0 +1,125 @@
+#pragma once
+// The implementation of decoder_c. decoder.cpp takes the byte stream apart; picture_road.cpp
+// follows a picture from its first slice segment to the host.
+
+#include "api/decoder.h"
+#include "api/nal_extractor.h"
+#include "api/user_data.h"
+#include "picture/dpb.h"
+#include "pipeline/queue.h"
+#include "syntax/slice_header.h"
+
+namespace dec_hevc_core {
+
+enum nal_unit_type : uint8_t {
+  NAL_RADL_N = 6,
+  NAL_RASL_N = 8,
+  NAL_RASL_R = 9,
+  NAL_BLA_W_LP = 16,
+  NAL_BLA_N_LP = 18,
+  NAL_IDR_W_RADL = 19,
+  NAL_IDR_N_LP = 20,
+  NAL_CRA = 21,
+  NAL_RSV_IRAP_23 = 23,
+  NAL_VPS = 32,
+  NAL_SPS = 33,
+  NAL_PPS = 34,
+  NAL_AUD = 35,
+  NAL_EOS = 36,
+  NAL_EOB = 37,
+  NAL_FILLER = 38,
+  NAL_PREFIX_SEI = 39,
+  NAL_SUFFIX_SEI = 40,
+};
+
+inline bool is_slice(unsigned type) {
+  return type < 10 || (type >= NAL_BLA_W_LP && type <= NAL_CRA);
+}
+inline bool is_irap(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
+inline bool is_rasl(unsigned type) { return type == NAL_RASL_N || type == NAL_RASL_R; }
+inline bool is_sub_layer_non_reference(unsigned type) {
+  return type <= NAL_RASL_N && type % 2 == 0;
+}
+
+class stream_decoder final : public decoder_c, private picture_sink {
+ public:
+  stream_decoder(const CExtAllacator& allocator, kq_resource_function_t resources,
+                 const decoder_settings_t& settings, i_dec_callbacks& callbacks);
+  ~stream_decoder() override;
+
+  uint64_t decode(const uint8_t* data, uint64_t size, uint32_t& state_word) override;
+  bool flush(bool discard) override;
+  void reset() override;
+  bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
+    return user_data_.push(ring, data, size, position_);
+  }
+
+ private:
+  void picture_finished(picture_c& picture) override;
+  void picture_damaged(picture_c&) override { callbacks_.error(KQ_ERROR_DECODING); }
+
+  void process_nal_unit(uint32_t& state_word);
+  void process_parameter_set(bit_reader_t& reader, uint32_t& state_word);
+  void process_sei(bit_reader_t& reader, picture_c& picture);
+  void process_slice_segment(bit_reader_t& reader);
+  void refuse_slice_segment();
+  bool start_picture(const active_parameter_sets_t& active);
+  void add_segment(const bit_reader_t& reader);
+
+  void finish_picture(const picture_c* successor);
+  void submit_picture(picture_c& picture);
+  bool is_decoded(const picture_c& picture) const;
+  void update_engine(const sps_t& sps);
+  void end_access_unit();
+  void finish_current();
+
+  bool acquire_next();
+  bool deliver_output();
+
+  bool check_sps_support(const sps_t& sps) const;
+  bool check_pps_support(const pps_t& pps) const;
+  template <class... Args>
+  void report(const char* format, Args... args) const {
+    if (err_printf_) err_printf_(format, args...);
+  }
+
+  const CExtAllacator allocator_;
+  const decoder_settings_t& settings_;
+  i_dec_callbacks& callbacks_;
+  int (*err_printf_)(const char*, ...);
+
+  vps_history_t vps_store_;
+  sps_history_t sps_store_;
+  pps_history_t pps_store_;
+  dpb_c dpb_;
+  nal_extractor_t extractor_;
+  user_data_queues_c user_data_;
+
+  nal_header_t nal_header_ = {};
+  slice_segment_header_t header_ = {};
+
+  picture_c* current_ = nullptr;  // its slices are being parsed
+  picture_c* next_ = nullptr;     // prepared: takes what comes before its first slice
+  bool next_is_first_ = true;     // after a start, a flush or an end of sequence
+  bool picture_lost_ = false;     // the first segment of the latest picture was refused
+  bool handed_over_ = false;      // an engine has had a picture since the last reset
+  uint32_t decode_counter_ = 0;
+  uint32_t skip_counter_ = 0;  // pictures handed over, for SKIP_BY_INTERVAL
+
+  struct {
+    bool no_rasl_output = false;
+    int32_t PicOrderCntVal = 0;
+  } last_irap_;
+
+  queue* engine_ = nullptr;
+  unsigned engine_threads_ = 0;
+  unsigned engine_pictures_ = 0;
+
+  uint64_t position_ = 0;      // bytes fed
+  uint64_t nal_position_ = 0;  // and of those, up to the end of the last complete NAL unit
+  bool stop_ = false;          // the latest callback wants the decode call to end
+  bool delivered_ = false;     // this call has output a picture
+  bool finished_in_call_ = false;
+};
+
+}  // namespace dec_hevc_core

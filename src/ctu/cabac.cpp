@@ -1,0 +1,153 @@
+#include "ctu/cabac.h"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "syntax/syntax_error.h"
+
+namespace dec_hevc_core {
+namespace {
+
+constexpr uint8_t kRangeTabLps[64][4] = {
+    {128, 176, 208, 240}, {128, 167, 197, 227}, {128, 158, 187, 216}, {123, 150, 178, 205},
+    {116, 142, 169, 195}, {111, 135, 160, 185}, {105, 128, 152, 175}, {100, 122, 144, 166},
+    {95, 116, 137, 158},  {90, 110, 130, 150},  {85, 104, 123, 142},  {81, 99, 117, 135},
+    {77, 94, 111, 128},   {73, 89, 105, 122},   {69, 85, 100, 116},   {66, 80, 95, 110},
+    {62, 76, 90, 104},    {59, 72, 86, 99},     {56, 69, 81, 94},     {53, 65, 77, 89},
+    {51, 62, 73, 85},     {48, 59, 69, 80},     {46, 56, 66, 76},     {43, 53, 63, 72},
+    {41, 50, 59, 69},     {39, 48, 56, 65},     {37, 45, 54, 62},     {35, 43, 51, 59},
+    {33, 41, 48, 56},     {32, 39, 46, 53},     {30, 37, 43, 50},     {29, 35, 41, 48},
+    {27, 33, 39, 45},     {26, 31, 37, 43},     {24, 30, 35, 41},     {23, 28, 33, 39},
+    {22, 27, 32, 37},     {21, 26, 30, 35},     {20, 24, 29, 33},     {19, 23, 27, 31},
+    {18, 22, 26, 30},     {17, 21, 25, 28},     {16, 20, 23, 27},     {15, 19, 22, 25},
+    {14, 18, 21, 24},     {14, 17, 20, 23},     {13, 16, 19, 22},     {12, 15, 18, 21},
+    {12, 14, 17, 20},     {11, 14, 16, 19},     {11, 13, 15, 18},     {10, 12, 15, 17},
+    {10, 12, 14, 16},     {9, 11, 13, 15},      {9, 11, 12, 14},      {8, 10, 12, 14},
+    {8, 9, 11, 13},       {7, 9, 11, 12},       {7, 9, 10, 12},       {7, 8, 10, 11},
+    {6, 8, 9, 11},        {6, 7, 9, 10},        {6, 7, 8, 9},         {2, 2, 2, 2}};
+
+constexpr uint8_t kTransIdxLps[64] = {
+    0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12, 13, 13, 15, 15, 16, 16,
+    18, 18, 19, 19, 21, 21, 22, 22, 23, 24, 24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30,
+    31, 32, 32, 33, 33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
+
+constexpr std::array<cabac_state_t, 128> make_states() {
+  std::array<cabac_state_t, 128> states = {};
+  for (unsigned context = 0; context < 128; ++context) {
+    const unsigned pStateIdx = context >> 1, valMps = context & 1;
+    cabac_state_t& state = states[context];
+    for (unsigned i = 0; i < 4; ++i) state.range_lps[i] = kRangeTabLps[pStateIdx][i];
+    const unsigned more = pStateIdx < 62 ? pStateIdx + 1 : pStateIdx;
+    state.next[0] = static_cast<uint8_t>(more << 1 | valMps);
+    state.next[1] =
+        static_cast<uint8_t>(kTransIdxLps[pStateIdx] << 1 | (pStateIdx == 0 ? valMps ^ 1 : valMps));
+  }
+  return states;
+}
+
+// initValue of the contexts of a syntax element for B, P and I slices (cabac_init_flag exchanges
+// the first two). What isn't listed stands at 154.
+struct init_values_t {
+  cabac_context first;
+  uint8_t values[3][42];  // up to the first 0
+};
+constexpr init_values_t kInitValues[] = {
+    {CTX_SPLIT_CU_FLAG, {{107, 139, 126}, {107, 139, 126}, {139, 141, 157}}},
+    {CTX_CU_SKIP_FLAG, {{197, 185, 201}, {197, 185, 201}}},
+    {CTX_PRED_MODE_FLAG, {{134}, {149}}},
+    {CTX_PART_MODE, {{154, 139, 154, 154}, {154, 139, 154, 154}, {184}}},
+    {CTX_PREV_INTRA_LUMA_PRED_FLAG, {{183}, {154}, {184}}},
+    {CTX_INTRA_CHROMA_PRED_MODE, {{152}, {152}, {63}}},
+    {CTX_SPLIT_TRANSFORM_FLAG, {{224, 167, 122}, {124, 138, 94}, {153, 138, 138}}},
+    {CTX_CBF_LUMA, {{153, 111}, {153, 111}, {111, 141}}},
+    {CTX_CBF_CHROMA, {{149, 92, 167}, {149, 107, 167}, {94, 138, 182}}},
+    {CTX_RQT_ROOT_CBF, {{79}, {79}}},
+    {CTX_TRANSFORM_SKIP_FLAG, {{139, 139}, {139, 139}, {139, 139}}},
+    {CTX_LAST_SIG_COEFF_X_PREFIX,
+     {{125, 110, 124, 110, 95, 94, 125, 111, 111, 79, 125, 126, 111, 111, 79, 108, 123, 93},
+      {125, 110, 94, 110, 95, 79, 125, 111, 110, 78, 110, 111, 111, 95, 94, 108, 123, 108},
+      {110, 110, 124, 125, 140, 153, 125, 127, 140, 109, 111, 143, 127, 111, 79, 108, 123, 63}}},
+    {CTX_CODED_SUB_BLOCK_FLAG, {{121, 140, 61, 154}, {121, 140, 61, 154}, {91, 171, 134, 141}}},
+    {CTX_SIG_COEFF_FLAG,
+     {{170, 154, 139, 153, 139, 123, 123, 63,  124, 166, 183, 140, 136, 153,
+       154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170,
+       153, 138, 138, 122, 121, 122, 121, 167, 151, 183, 140, 151, 183, 140},
+      {155, 154, 139, 153, 139, 123, 123, 63,  153, 166, 183, 140, 136, 153,
+       154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170,
+       153, 123, 123, 107, 121, 107, 121, 167, 151, 183, 140, 151, 183, 140},
+      {111, 111, 125, 110, 110, 94,  124, 108, 124, 107, 125, 141, 179, 153,
+       125, 107, 125, 141, 179, 153, 125, 107, 125, 141, 179, 153, 125, 140,
+       139, 182, 182, 152, 136, 152, 136, 153, 136, 139, 111, 136, 139, 111}}},
+    {CTX_COEFF_ABS_LEVEL_GREATER1_FLAG,
+     {{154, 196, 167, 167, 154, 152, 167, 182, 182, 134, 149, 136,
+       153, 121, 136, 122, 169, 208, 166, 167, 154, 152, 167, 182},
+      {154, 196, 196, 167, 154, 152, 167, 182, 182, 134, 149, 136,
+       153, 121, 136, 137, 169, 194, 166, 167, 154, 167, 137, 182},
+      {140, 92,  137, 138, 140, 152, 138, 139, 153, 74,  149, 92,
+       139, 107, 122, 152, 140, 179, 166, 182, 140, 227, 122, 197}}},
+    {CTX_COEFF_ABS_LEVEL_GREATER2_FLAG,
+     {{107, 167, 91, 107, 107, 167},
+      {107, 167, 91, 122, 107, 167},
+      {138, 153, 136, 167, 152, 152}}},
+    {CTX_SAO_MERGE_FLAG, {{153}, {153}, {153}}},
+    {CTX_SAO_TYPE_IDX, {{160}, {185}, {200}}},
+    {CTX_MERGE_FLAG, {{154}, {110}}},
+    {CTX_MERGE_IDX, {{137}, {122}}},
+    {CTX_INTER_PRED_IDC, {{95, 79, 63, 31, 31}, {95, 79, 63, 31, 31}}},
+    {CTX_ABS_MVD_GREATER0_FLAG, {{169}, {140}}},
+    {CTX_ABS_MVD_GREATER1_FLAG, {{198}, {198}}},
+    {CTX_REF_IDX, {{153, 153}, {153, 153}}},
+    {CTX_MVP_FLAG, {{168}, {168}}},
+};
+
+using init_table_t = std::array<uint8_t, CTX_COUNT>;
+
+constexpr std::array<init_table_t, 3> make_init_tables() {
+  std::array<init_table_t, 3> tables = {};
+  for (unsigned type = 0; type < 3; ++type) {
+    init_table_t& table = tables[type];
+    table.fill(154);
+    for (const init_values_t& element : kInitValues) {
+      for (unsigned i = 0; i < 42 && element.values[type][i] != 0; ++i)
+        table[element.first + i] = element.values[type][i];
+    }
+    for (unsigned i = 0; i < 18; ++i)
+      table[CTX_LAST_SIG_COEFF_Y_PREFIX + i] = table[CTX_LAST_SIG_COEFF_X_PREFIX + i];
+  }
+  return tables;
+}
+constexpr std::array<init_table_t, 3> kInitTables = make_init_tables();
+
+constexpr std::array<uint32_t, 256> make_reciprocals() {
+  std::array<uint32_t, 256> reciprocals = {};
+  for (unsigned i = 0; i < 256; ++i)
+    reciprocals[i] = static_cast<uint32_t>(((uint64_t{1} << 39) + 255 + i) / (256 + i));
+  return reciprocals;
+}
+
+}  // namespace
+
+constinit const std::array<cabac_state_t, 128> cabac_states = make_states();
+constinit const std::array<uint32_t, 256> cabac_range_reciprocals = make_reciprocals();
+
+void cabac_t::init_contexts(unsigned table_index, int SliceQpY) {
+  const int qp = std::clamp(SliceQpY, 0, 51);
+  for (unsigned i = 0; i < CTX_COUNT; ++i) {
+    const int initValue = kInitTables[table_index][i];
+    const int m = (initValue >> 4) * 5 - 45;
+    const int n = ((initValue & 15) << 3) - 16;
+    const int preCtxState = std::clamp(((m * qp) >> 4) + n, 1, 126);
+    contexts[i] = static_cast<uint8_t>(preCtxState > 63 ? (preCtxState - 64) << 1 | 1
+                                                        : (63 - preCtxState) << 1);
+  }
+}
+
+uint32_t cabac_engine_t::read_tail(const uint8_t* next, const uint8_t* end) {
+  constexpr ptrdiff_t kSlack = 16;  // more than an engine reads ahead
+  if (next - end >= kSlack) raise_syntax_error();
+  uint32_t word = 0;
+  for (int i = 0; i < 4; ++i) word = word << 8 | (next + i < end ? next[i] : 0);
+  return word;
+}
+
+}  // namespace dec_hevc_core

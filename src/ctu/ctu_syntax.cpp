@@ -1,0 +1,227 @@
+#include "ctu/ctu_syntax.h"
+
+#include "ctu/block_records.h"
+#include "ctu/coding_unit_syntax.h"
+#include "ctu/qp_prediction.h"
+#include "ctu/sao_syntax.h"
+#include "syntax/syntax_error.h"
+
+namespace dec_hevc_core {
+
+void CtuSyntax::setup_slice(const Segment& segment) {
+  bind_slice(segment);
+  QpY_ = segment.header.SliceQpY;
+}
+
+void CtuSyntax::continue_slice(const Segment& segment) { bind_slice(segment); }
+
+void CtuSyntax::bind_slice(const Segment& segment) {
+  segment_ = &segment;
+  const pps_t& pps = *segment.picture->pps;
+  residual_.start_picture(*segment.picture->sps, pps);
+  if (!segment.is_intra()) candidates_.start_slice(segment);
+  chroma_qp_offset_[0] =
+      static_cast<int8_t>(pps.pps_cb_qp_offset + segment.header.slice_cb_qp_offset);
+  chroma_qp_offset_[1] =
+      static_cast<int8_t>(pps.pps_cr_qp_offset + segment.header.slice_cr_qp_offset);
+  IsCuQpDeltaCoded_ = true;
+}
+
+void CtuSyntax::start_ctu(const CtuContext& ctu) {
+  ctu_ = &ctu;
+  candidates_.start_ctu(ctu);
+  intra_border_.start_ctu(ctu.available & CTB_LEFT);
+  decode_sao_syntax(cabac, ctu);
+}
+
+uint8_t* CtuSyntax::cu_info_at(int x, int y) const {
+  const CodingTree& tree = ctu_->picture.coding_tree;
+  return tree.cu_info + static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3);
+}
+
+bool CtuSyntax::decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned CtDepth) {
+  const sps_t& sps = ctu_->sps;
+  const bool smallest = log2_size == sps.log2_min_luma_coding_block_size;
+  const int size = 1 << log2_size;
+  if (x + size > sps.pic_width_in_luma_samples || y + size > sps.pic_height_in_luma_samples) {
+    if (smallest) raise_syntax_error();
+    return true;
+  }
+  if (smallest) return false;
+
+  const uint8_t* const info = cu_info_at(x, y);
+  const int depth = static_cast<int>(CtDepth);
+  unsigned context = CTX_SPLIT_CU_FLAG;
+  if (x > ctu_->x0 || (ctu_->available & CTB_LEFT)) context += info[-1] >> CU_DEPTH_SHIFT > depth;
+  if (y > ctu_->y0 || (ctu_->available & CTB_ABOVE)) {
+    context += *(info - ctu_->picture.coding_tree.stride8) >> CU_DEPTH_SHIFT > depth;
+  }
+  return cabac.decode_decision(context);
+}
+
+void CtuSyntax::start_quantization_group(int x, int y, unsigned log2_size, bool split) {
+  if (!ctu_->pps.cu_qp_delta_enabled_flag) return;
+  const int surplus =
+      static_cast<int>(log2_size) - ctu_->sps.CtbLog2SizeY + ctu_->pps.diff_cu_qp_delta_depth;
+  if (surplus < 0 || (surplus > 0 && split)) return;
+  qPY_PRED_ = predict_qp_y(*ctu_, x, y, QpY_);
+  QpY_ = qPY_PRED_;
+  IsCuQpDeltaCoded_ = false;
+}
+
+void CtuSyntax::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtDepth) {
+  const sps_t& sps = ctu_->sps;
+  CodingTree& tree = ctu_->picture.coding_tree;
+  uint8_t* const info = cu_info_at(x, y);
+
+  cu_ = {};
+  cu_.x = x;
+  cu_.y = y;
+  cu_.log2_size = static_cast<uint8_t>(log2_size);
+  cu_.CtDepth = static_cast<uint8_t>(CtDepth);
+  if (ctu_->pps.transquant_bypass_enabled_flag) {
+    cu_.transquant_bypass = cabac.decode_decision(CTX_CU_TRANSQUANT_BYPASS_FLAG);
+  }
+  cu_.intra = true;
+  if (!segment_->is_intra()) {
+    unsigned context = CTX_CU_SKIP_FLAG;
+    if (x > ctu_->x0 || (ctu_->available & CTB_LEFT)) context += (info[-1] & CU_SKIPPED) != 0;
+    if (y > ctu_->y0 || (ctu_->available & CTB_ABOVE)) {
+      context += (*(info - tree.stride8) & CU_SKIPPED) != 0;
+    }
+    cu_.skipped = cabac.decode_decision(context);
+    cu_.intra = !cu_.skipped && cabac.decode_decision(CTX_PRED_MODE_FLAG);
+  }
+
+  const bool smallest = log2_size == sps.log2_min_luma_coding_block_size;
+  if (!cu_.skipped && (!cu_.intra || smallest)) {
+    cu_.PartMode = decode_part_mode(cabac, cu_.intra, log2_size, smallest, sps.amp_enabled_flag);
+  }
+  if (cu_.intra && cu_.PartMode == PART_2Nx2N && sps.pcm_enabled_flag &&
+      log2_size >= sps.Log2MinIpcmCbSizeY && log2_size <= sps.Log2MaxIpcmCbSizeY) {
+    cu_.pcm = cabac.decode_terminate();
+  }
+
+  const bool exempt = cu_.transquant_bypass || (cu_.pcm && sps.pcm_loop_filter_disabled_flag);
+  fill_units8(info, tree.stride8, 1u << log2_size >> 3,
+              static_cast<uint8_t>((cu_.intra ? CU_INTRA : 0) | (cu_.skipped ? CU_SKIPPED : 0) |
+                                   (exempt ? CU_FILTER_EXEMPT : 0) | CtDepth << CU_DEPTH_SHIFT));
+
+  const unsigned column = static_cast<unsigned>(x - ctu_->x0) >> 2;
+  const unsigned row = static_cast<unsigned>(y - ctu_->y0) >> 2;
+  if (cu_.intra && !cu_.pcm) {
+    decode_intra_modes(cabac, intra_border_, column, row, cu_);
+  } else {
+    intra_border_.store(column, row, 1u << log2_size >> 2, INTRA_DC);
+  }
+  if (cu_.intra && !segment_->is_intra()) {
+    store_pu_motion(tree, x, y, cu_.size(), cu_.size(), pu_motion_t{});
+  }
+}
+
+pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, bool& merged) {
+  const slice_segment_header_t& header = segment_->header;
+  pu_motion_t motion;
+  merged = cu_.skipped || cabac.decode_decision(CTX_MERGE_FLAG);
+  if (merged) {
+    const unsigned merge_idx = decode_merge_idx(cabac, header.MaxNumMergeCand);
+    motion = candidates_.derive_merge_motion(cu_, block, merge_idx);
+  } else {
+    const inter_pred_idc lists =
+        segment_->is_b() ? decode_inter_pred_idc(cabac, block, cu_.CtDepth) : PRED_L0;
+    const mvp_neighbours_t neighbours = fetch_mvp_neighbours(*ctu_, block);
+    for (unsigned X = 0; X < 2; ++X) {
+      if (lists == (X == 0 ? PRED_L1 : PRED_L0)) continue;
+      const unsigned ref_idx = decode_ref_idx(cabac, segment_->num_ref_idx[X]);
+      mv_t mvd = {};
+      if (!(X == 1 && lists == PRED_BI && header.mvd_l1_zero_flag)) mvd = decode_mvd(cabac);
+      const bool mvp_flag = cabac.decode_decision(CTX_MVP_FLAG);
+      const mv_t mvp = candidates_.derive_mvp(block, neighbours, X, ref_idx, mvp_flag);
+      motion.ref_idx[X] = static_cast<int8_t>(ref_idx);
+      motion.mv[X].x = static_cast<int16_t>(mvp.x + mvd.x);
+      motion.mv[X].y = static_cast<int16_t>(mvp.y + mvd.y);
+    }
+  }
+  store_pu_motion(ctu_->picture.coding_tree, block.x, block.y, block.width, block.height, motion);
+  return motion;
+}
+
+void CtuSyntax::mark_undivided_unit() {
+  const CodingTree& tree = ctu_->picture.coding_tree;
+  mark_block_edges(tree.edge_info + static_cast<size_t>(cu_.y >> 2) * tree.stride4 + (cu_.x >> 2),
+                   tree.stride4, 1u << cu_.log2_size >> 2,
+                   EDGE_TRANSFORM_LEFT | EDGE_PREDICTION_LEFT,
+                   EDGE_TRANSFORM_TOP | EDGE_PREDICTION_TOP, 0);
+}
+
+void CtuSyntax::finish_coding_unit() {
+  CodingTree& tree = ctu_->picture.coding_tree;
+  if (cu_.PartMode != PART_2Nx2N && !cu_.intra) mark_prediction_edges(tree, cu_);
+  int8_t* const qp_y = tree.qp_y + static_cast<size_t>(cu_.y >> 3) * tree.stride8 + (cu_.x >> 3);
+  fill_units8(reinterpret_cast<uint8_t*>(qp_y), tree.stride8, 1u << cu_.log2_size >> 3,
+              static_cast<uint8_t>(QpY_));
+}
+
+bool CtuSyntax::decode_split_transform_flag(unsigned log2_size, unsigned trafoDepth) {
+  const sps_t& sps = ctu_->sps;
+  if (log2_size > sps.MaxTbLog2SizeY) return true;
+  const bool divided = trafoDepth == 0 && cu_.PartMode != PART_2Nx2N;
+  unsigned MaxTrafoDepth = sps.max_transform_hierarchy_depth_inter;
+  if (cu_.intra) {
+    if (divided) return true;
+    MaxTrafoDepth = sps.max_transform_hierarchy_depth_intra + (cu_.PartMode == PART_NxN);
+  } else if (divided && MaxTrafoDepth == 0) {
+    return true;
+  }
+  return log2_size > sps.log2_min_luma_transform_block_size && trafoDepth < MaxTrafoDepth &&
+         cabac.decode_decision(CTX_SPLIT_TRANSFORM_FLAG + 5 - log2_size);
+}
+
+unsigned CtuSyntax::decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size,
+                                      unsigned trafoDepth) {
+  // 4x4 luma blocks share the chroma blocks of their parent.
+  if (log2_size == 2) return parent_cbf;
+  unsigned cbf = 0;
+  if ((parent_cbf & CBF_CB) && cabac.decode_decision(CTX_CBF_CHROMA + trafoDepth)) cbf |= CBF_CB;
+  if ((parent_cbf & CBF_CR) && cabac.decode_decision(CTX_CBF_CHROMA + trafoDepth)) cbf |= CBF_CR;
+  return cbf;
+}
+
+void CtuSyntax::start_transform_unit(int x, int y, unsigned log2_size, bool cbf_luma,
+                                     unsigned chroma_cbf) {
+  if (!IsCuQpDeltaCoded_ && (cbf_luma || chroma_cbf)) {
+    QpY_ = derive_qp_y(qPY_PRED_, decode_cu_qp_delta(cabac), ctu_->sps.QpBdOffsetY);
+    IsCuQpDeltaCoded_ = true;
+  }
+  const CodingTree& tree = ctu_->picture.coding_tree;
+  mark_block_edges(
+      tree.edge_info + static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2), tree.stride4,
+      1u << log2_size >> 2, EDGE_TRANSFORM_LEFT | (x == cu_.x ? EDGE_PREDICTION_LEFT : 0),
+      EDGE_TRANSFORM_TOP | (y == cu_.y ? EDGE_PREDICTION_TOP : 0), cbf_luma ? EDGE_CODED : 0);
+}
+
+transform_block_t CtuSyntax::describe_block(unsigned cIdx, unsigned log2_size,
+                                            unsigned mode) const {
+  const sps_t& sps = ctu_->sps;
+  transform_block_t block;
+  block.log2_size = static_cast<uint8_t>(log2_size);
+  block.cIdx = static_cast<uint8_t>(cIdx);
+  block.scan = SCAN_DIAGONAL;
+  // Rather horizontal prediction leaves columns of coefficients, and the other way round.
+  if (cu_.intra && log2_size <= (cIdx == 0 ? 3u : 2u)) {
+    if (mode >= 6 && mode <= 14) block.scan = SCAN_VERTICAL;
+    if (mode >= 22 && mode <= 30) block.scan = SCAN_HORIZONTAL;
+  }
+  block.intra = cu_.intra;
+  block.transquant_bypass = cu_.transquant_bypass;
+  if (cIdx == 0) {
+    block.bit_depth = sps.BitDepthY;
+    block.qp = static_cast<int8_t>(QpY_ + sps.QpBdOffsetY);
+  } else {
+    block.bit_depth = sps.BitDepthC;
+    block.qp = derive_qp_c(QpY_, chroma_qp_offset_[cIdx - 1], sps.QpBdOffsetC);
+  }
+  return block;
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,78 @@
+#include "ctu/intra_modes.h"
+
+#include <algorithm>
+
+#include "ctu/coding_unit_syntax.h"
+
+namespace dec_hevc_core {
+
+void intra_mode_border::start_ctu(bool left_available) {
+  std::fill(std::begin(above_), std::end(above_), INTRA_DC);
+  if (!left_available) std::fill(std::begin(left_), std::end(left_), INTRA_DC);
+}
+
+void intra_mode_border::store(unsigned x, unsigned y, unsigned size, uint8_t mode) {
+  std::fill_n(left_ + y, size, mode);
+  std::fill_n(above_ + x, size, mode);
+}
+
+void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[3]) {
+  if (left != above) {
+    candModeList[0] = left;
+    candModeList[1] = above;
+    candModeList[2] = left != INTRA_PLANAR && above != INTRA_PLANAR ? INTRA_PLANAR
+                      : left != INTRA_DC && above != INTRA_DC       ? INTRA_DC
+                                                                    : INTRA_VERTICAL;
+  } else if (left > INTRA_DC) {
+    candModeList[0] = left;
+    candModeList[1] = 2 + (left + 29) % 32;
+    candModeList[2] = 2 + (left - 1) % 32;
+  } else {
+    candModeList[0] = INTRA_PLANAR;
+    candModeList[1] = INTRA_DC;
+    candModeList[2] = INTRA_VERTICAL;
+  }
+}
+
+namespace {
+
+uint8_t decode_luma_mode(cabac_t& cabac, bool predicted, uint8_t (&candModeList)[3]) {
+  if (predicted) return candModeList[decode_tu_bypass(cabac, 2)];
+  uint8_t mode = static_cast<uint8_t>(cabac.decode_bypass_bins(5));
+  std::sort(std::begin(candModeList), std::end(candModeList));
+  for (const uint8_t candidate : candModeList) mode += mode >= candidate;
+  return mode;
+}
+
+uint8_t decode_chroma_mode(cabac_t& cabac, uint8_t luma_mode) {
+  static constexpr uint8_t kModes[4] = {INTRA_PLANAR, INTRA_VERTICAL, INTRA_HORIZONTAL, INTRA_DC};
+  if (!cabac.decode_decision(CTX_INTRA_CHROMA_PRED_MODE)) return luma_mode;
+  const uint8_t mode = kModes[cabac.decode_bypass_bins(2)];
+  return mode == luma_mode ? 34 : mode;
+}
+
+}  // namespace
+
+void decode_intra_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, unsigned y,
+                        coding_unit_t& cu) {
+  const bool divided = cu.PartMode == PART_NxN;
+  const unsigned blocks = divided ? 4 : 1;
+  const unsigned size = (1u << cu.log2_size >> 2) >> divided;
+
+  bool prev_intra_luma_pred_flag[4];
+  for (unsigned i = 0; i < blocks; ++i) {
+    prev_intra_luma_pred_flag[i] = cabac.decode_decision(CTX_PREV_INTRA_LUMA_PRED_FLAG);
+  }
+  for (unsigned i = 0; i < blocks; ++i) {
+    const unsigned block_x = x + (i & 1) * size;
+    const unsigned block_y = y + (i >> 1) * size;
+    uint8_t candModeList[3];
+    derive_cand_mode_list(border.left_of(block_y), border.above(block_x), candModeList);
+    cu.IntraPredModeY[i] = decode_luma_mode(cabac, prev_intra_luma_pred_flag[i], candModeList);
+    border.store(block_x, block_y, size, cu.IntraPredModeY[i]);
+  }
+  if (!divided) std::fill_n(cu.IntraPredModeY + 1, 3, cu.IntraPredModeY[0]);
+  cu.IntraPredModeC = decode_chroma_mode(cabac, cu.IntraPredModeY[0]);
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,31 @@
+#include "ctu/qp_prediction.h"
+
+#include <algorithm>
+
+namespace dec_hevc_core {
+
+int8_t predict_qp_y(const CtuContext& ctu, int x, int y, int8_t qPY_PREV) {
+  const CodingTree& tree = ctu.picture.coding_tree;
+  const int8_t* unit = tree.qp_y + static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3);
+  const int qPY_A = x > ctu.x0 ? unit[-1] : qPY_PREV;
+  const int qPY_B = y > ctu.y0 ? unit[-static_cast<ptrdiff_t>(tree.stride8)] : qPY_PREV;
+  return static_cast<int8_t>((qPY_A + qPY_B + 1) >> 1);
+}
+
+int8_t derive_qp_y(int8_t qPY_PRED, int32_t CuQpDeltaVal, unsigned QpBdOffsetY) {
+  const int offset = static_cast<int>(QpBdOffsetY);
+  const int modulus = 52 + offset;
+  int64_t qp = (int64_t{qPY_PRED} + CuQpDeltaVal + 52 + 2 * offset) % modulus;
+  if (qp < 0) qp += modulus;
+  return static_cast<int8_t>(qp - offset);
+}
+
+int8_t derive_qp_c(int8_t QpY, int offset, unsigned QpBdOffsetC) {
+  static constexpr int8_t kQpC[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
+  const int bd_offset = static_cast<int>(QpBdOffsetC);
+  const int qPi = std::clamp(QpY + offset, -bd_offset, 57);
+  const int qp = qPi < 30 ? qPi : qPi < 44 ? kQpC[qPi - 30] : qPi - 6;
+  return static_cast<int8_t>(qp + bd_offset);
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "ctu/cabac.h"
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+// Writes the three SAO records of the CTU, type 0 where its slice has SAO off.
+void decode_sao_syntax(cabac_t& cabac, const CtuContext& ctu);
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,55 @@
+#pragma once
+// The sample side of the deblocking filter.
+//
+// An edge is filtered in units: 4 lines of luma, or the 2 lines of chroma beside them. Each unit
+// has the tC' and beta' of the standard's table, not yet scaled to the bit depth; a unit with tC' 0
+// keeps its samples.
+
+#include <cstddef>
+#include <cstdint>
+
+namespace dec_hevc_core {
+
+enum edge_direction : uint8_t { EDGE_VERTICAL = 0, EDGE_HORIZONTAL = 1 };
+
+// The sides of an edge whose samples may change: P is left of it or above, Q right or below.
+enum edge_sides : uint8_t { SIDE_P = 0x1, SIDE_Q = 0x2, SIDES_BOTH = 0x3 };
+
+// q0 is the first Q sample of the edge's first unit. Kernels may store any sample of the units
+// within 4 samples of the edge (chroma: 2), changed or not, and touch nothing else. The stride is
+// in samples.
+template <class S>
+struct deblock_kernels_t {
+  using luma_fn = void (*)(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta,
+                           int units, int bit_depth);
+  using chroma_fn = void (*)(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_depth);
+  luma_fn luma[2];  // by edge_direction
+  chroma_fn chroma[2];
+};
+
+extern deblock_kernels_t<uint8_t> deblock_kernel_table_8bit;
+extern deblock_kernels_t<uint16_t> deblock_kernel_table_16bit;
+
+template <class S>
+const deblock_kernels_t<S>& deblock_kernel_table() {
+  if constexpr (sizeof(S) == 1) {
+    return deblock_kernel_table_8bit;
+  } else {
+    return deblock_kernel_table_16bit;
+  }
+}
+
+// Put the kernels for those instructions into the tables.
+void install_deblock_kernels_sse2();
+void install_deblock_kernels_avx2();
+
+// Single units, for those with an exempt side and for what a kernel's vectors don't fit. `across`
+// and `along` are the steps between samples of a line and between lines.
+template <class S>
+void deblock_luma_unit(S* q0, ptrdiff_t across, ptrdiff_t along, int tc, int beta, unsigned sides,
+                       int bit_depth);
+template <class S>
+void deblock_chroma_unit(S* q0, ptrdiff_t across, ptrdiff_t along, int tc, unsigned sides,
+                         int bit_depth);
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,10 @@
+#include "filter/deblock/deblock_kernels_simd.h"
+
+namespace dec_hevc_core {
+
+void install_deblock_kernels_avx2() {
+  install_luma(deblock_kernel_table_8bit);
+  install_luma(deblock_kernel_table_16bit);
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,59 @@
+#pragma once
+// Which edges of an area are deblocked, and how strongly.
+
+#include <array>
+
+#include "filter/deblock/deblock_kernels.h"
+#include "filter/filter_areas.h"
+
+namespace dec_hevc_core {
+
+// One edge of the area's 8x8 grid. Units of 4 luma lines count from the last multiple of 8 before
+// the area, or at its beginning: half of the areas begin at unit 1.
+struct edge_row_t {
+  static constexpr int kMaxUnits = 24;  // of which an area has 18; the rest is for vector loads
+
+  uint8_t tc[3][kMaxUnits];  // by colour component; chroma in every second edge only
+  uint8_t beta[kMaxUnits];
+  uint8_t sides[kMaxUnits];  // edge_sides; filled when something in the picture may be exempt
+};
+
+// The edges of one direction; edge k lies 8k luma samples behind the first multiple of 8 in the
+// area.
+struct edge_table_t {
+  edge_row_t edge[8];
+  uint8_t in_use[3];  // the edges with something to filter, as bits, by colour component
+  bool one_sided;     // some unit leaves a side alone
+};
+
+// tC' and beta' by QP, with one slice's offsets worked in.
+struct thresholds_t {
+  struct entry_t {
+    uint8_t luma_tc[3];  // by boundary strength
+    uint8_t beta;
+    uint8_t chroma_tc[2];  // Cb and Cr, of strength 2
+  };
+  static constexpr int kZero = 64;  // where QP 0 stands
+  static constexpr int kCount = 128;
+
+  void update(const slice_segment_header_t& slice, const pps_t& pps);
+  const entry_t& operator[](int qp) const { return entries_[(qp + kZero) & (kCount - 1)]; }
+
+ private:
+  entry_t entries_[kCount];
+  std::array<int8_t, 4> offsets_ = {};
+  bool valid_ = false;
+};
+
+class EdgeDecisions {
+ public:
+  // Decides all edges strictly inside the area.
+  void run(const CtuContext& ctu, const CtbCorner& corner, const rect_t& area);
+
+  edge_table_t table[2];  // by edge_direction
+
+ private:
+  thresholds_t thresholds_;
+};
+
+}  // namespace dec_hevc_core

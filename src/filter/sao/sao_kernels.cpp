@@ -1,0 +1,64 @@
+#include "filter/sao/sao_kernels.h"
+
+#include <algorithm>
+
+#include "filter/ctu_filter.h"
+#include "platform/cpu_features.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// Offsets are coded for 10 bits where samples have more.
+int scaled_offset(int offset, int bit_depth) {
+  return offset * (1 << (bit_depth - std::min(bit_depth, 10)));
+}
+
+int sign(int value) { return (value > 0) - (value < 0); }
+
+template <class S>
+void edge(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width, int height,
+          const sao_params_t& params, int bit_depth) {
+  const int max = (1 << bit_depth) - 1;
+  const int8_t* const value = params.SaoOffsetVal;
+  // By how many neighbours are smaller less how many are larger: a local minimum comes first.
+  const int by_shape[5] = {value[0], value[1], 0, value[2], value[3]};
+  for (int y = 0; y < height; ++y, to += stride, from += stride) {
+    for (int x = 0; x < width; ++x) {
+      const int shape = sign(from[x] - from[x - neighbour]) + sign(from[x] - from[x + neighbour]);
+      to[x] = static_cast<S>(
+          std::clamp(from[x] + scaled_offset(by_shape[2 + shape], bit_depth), 0, max));
+    }
+  }
+}
+
+template <class S>
+void band(S* to, const S* from, ptrdiff_t stride, int width, int height, const sao_params_t& params,
+          int bit_depth) {
+  const int max = (1 << bit_depth) - 1;
+  int by_band[32] = {};
+  for (int i = 0; i < 4; ++i) {
+    by_band[(params.sao_band_position + i) & 31] = scaled_offset(params.SaoOffsetVal[i], bit_depth);
+  }
+  for (int y = 0; y < height; ++y, to += stride, from += stride) {
+    for (int x = 0; x < width; ++x) {
+      to[x] = static_cast<S>(std::clamp(from[x] + by_band[from[x] >> (bit_depth - 5)], 0, max));
+    }
+  }
+}
+
+template <class S>
+constexpr sao_kernels_t<S> kPlainKernels = {edge<S>, band<S>};
+
+}  // namespace
+
+sao_kernels_t<uint8_t> sao_kernel_table_8bit = kPlainKernels<uint8_t>;
+sao_kernels_t<uint16_t> sao_kernel_table_16bit = kPlainKernels<uint16_t>;
+
+void init_sao_kernels() {
+  sao_kernel_table_8bit = kPlainKernels<uint8_t>;
+  sao_kernel_table_16bit = kPlainKernels<uint16_t>;
+  if (cpu_has(CPU_SSSE3)) install_sao_kernels_ssse3();
+  if (cpu_has(CPU_AVX2)) install_sao_kernels_avx2();
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,189 @@
+// SAO kernels on whole registers: a byte shuffle turns the class of a sample into its offset.
+// Compiled once for each instruction set, SSSE3 or later.
+
+#include <immintrin.h>
+
+#include "filter/sao/sao_kernels.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// A register that holds N bytes, as elements of type T.
+template <class T, int N>
+using vector_t[[gnu::vector_size(N < 16 ? 16 : N)]] = T;
+
+template <int N>
+auto load(const void* from) {
+  if constexpr (N == 4) {
+    int32_t value;
+    __builtin_memcpy(&value, from, 4);
+    return _mm_cvtsi32_si128(value);
+  } else if constexpr (N == 8) {
+    return _mm_loadl_epi64(static_cast<const __m128i*>(from));
+  } else if constexpr (N == 16) {
+    return _mm_loadu_si128(static_cast<const __m128i*>(from));
+  } else {
+    vector_t<long long, N> value;
+    __builtin_memcpy(&value, from, N);
+    return value;
+  }
+}
+
+__m128i shuffle(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, index); }
+__m128i add_saturated(__m128i a, __m128i b) { return _mm_adds_epi8(a, b); }
+__m128i lesser(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
+__m128i greater(__m128i a, __m128i b) { return _mm_max_epi16(a, b); }
+#ifdef __AVX2__
+__m256i shuffle(__m128i table, __m256i index) {
+  return _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(table), index);
+}
+__m256i add_saturated(__m256i a, __m256i b) { return _mm256_adds_epi8(a, b); }
+__m256i lesser(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
+__m256i greater(__m256i a, __m256i b) { return _mm256_max_epi16(a, b); }
+#endif
+
+// What differs between the sample types. Registers hold signed elements.
+template <class S>
+struct elements_t;
+
+template <>
+struct elements_t<uint8_t> {
+  template <int N>
+  using type = vector_t<int8_t, N>;
+
+  // Signed bytes are 128 less than the samples.
+  template <int N>
+  static type<N> load_signed(const uint8_t* from) {
+    return type<N>(load<N>(from)) ^ static_cast<int8_t>(-128);
+  }
+  template <int N>
+  static type<N> bands(const uint8_t* from, int) {
+    return type<N>(vector_t<uint16_t, N>(load<N>(from)) >> 3) & static_cast<int8_t>(31);
+  }
+  template <int N>
+  static type<N> add(type<N> samples, type<N> offsets, int) {
+    using raw_t = vector_t<long long, N>;
+    return type<N>(add_saturated(raw_t(samples), raw_t(offsets))) ^ static_cast<int8_t>(-128);
+  }
+};
+
+template <>
+struct elements_t<uint16_t> {
+  template <int N>
+  using type = vector_t<int16_t, N>;
+
+  template <int N>
+  static type<N> load_signed(const uint16_t* from) {
+    return type<N>(load<N>(from));
+  }
+  template <int N>
+  static type<N> bands(const uint16_t* from, int bit_depth) {
+    return load_signed<N>(from) >> (bit_depth - 5);
+  }
+  // The offset is in the low byte.
+  template <int N>
+  static type<N> add(type<N> samples, type<N> offsets, int bit_depth) {
+    using raw_t = vector_t<long long, N>;
+    const int scale = bit_depth > 10 ? bit_depth - 10 : 0;
+    const type<N> max = type<N>{} + static_cast<int16_t>((1 << bit_depth) - 1);
+    const type<N> sum = samples + ((offsets << 8) >> (8 - scale));
+    return type<N>(greater(raw_t{}, lesser(raw_t(max), raw_t(sum))));
+  }
+};
+
+template <int N, class V>
+V look_up(__m128i table, V classes) {
+  return V(shuffle(table, vector_t<long long, N>(classes)));
+}
+
+template <class S>
+struct edge_filter_t {
+  ptrdiff_t neighbour;
+  __m128i table;
+  int bit_depth;
+
+  template <int N>
+  auto run(const S* from) const {
+    using E = elements_t<S>;
+    const auto sample = E::template load_signed<N>(from);
+    const auto before = E::template load_signed<N>(from - neighbour);
+    const auto behind = E::template load_signed<N>(from + neighbour);
+    // Comparisons that hold give -1.
+    const auto classes =
+        (sample < before) - (sample > before) + (sample < behind) - (sample > behind) + 2;
+    return E::template add<N>(sample, look_up<N>(table, classes), bit_depth);
+  }
+};
+
+template <class S>
+struct band_filter_t {
+  int8_t position;
+  __m128i table;  // of the bands from `position` on: four offsets, then zeros
+  int bit_depth;
+
+  template <int N>
+  auto run(const S* from) const {
+    using E = elements_t<S>;
+    const auto distance = (E::template bands<N>(from, bit_depth) - position) & 31;
+    // The table ends at 15, but its entries from 4 on are alike.
+    const auto far = distance > 15;
+    const auto classes = (distance & ~far) | (far & 15);
+    return E::template add<N>(E::template load_signed<N>(from), look_up<N>(table, classes),
+                              bit_depth);
+  }
+};
+
+template <int N, class S, class Filter>
+void filter_rows(S* to, const S* from, ptrdiff_t stride, int width, int height,
+                 const Filter& filter) {
+  constexpr int kSamples = N / sizeof(S);
+  for (int y = 0; y < height; ++y, to += stride, from += stride) {
+    for (int x = 0; x < width; x += kSamples) {
+      // Writing samples twice does no harm: they are not read again.
+      const int at = x <= width - kSamples ? x : width - kSamples;
+      const auto result = filter.template run<N>(from + at);
+      __builtin_memcpy(to + at, &result, N);
+    }
+  }
+}
+
+// The widest registers that fit. Rectangles are at least 4 samples wide.
+template <class S, class Filter>
+void filter_rectangle(S* to, const S* from, ptrdiff_t stride, int width, int height,
+                      const Filter& filter) {
+  const int bytes = width * static_cast<int>(sizeof(S));
+#ifdef __AVX2__
+  if (bytes >= 32) return filter_rows<32>(to, from, stride, width, height, filter);
+#endif
+  if (bytes >= 16) return filter_rows<16>(to, from, stride, width, height, filter);
+  if (bytes >= 8) return filter_rows<8>(to, from, stride, width, height, filter);
+  if constexpr (sizeof(S) == 1) filter_rows<4>(to, from, stride, width, height, filter);
+}
+
+template <class S>
+void edge(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width, int height,
+          const sao_params_t& params, int bit_depth) {
+  const int8_t* const value = params.SaoOffsetVal;
+  const __m128i table = _mm_setr_epi8(value[0], value[1], 0, value[2], value[3], 0, 0, 0,  //
+                                      0, 0, 0, 0, 0, 0, 0, 0);
+  filter_rectangle(to, from, stride, width, height, edge_filter_t<S>{neighbour, table, bit_depth});
+}
+
+template <class S>
+void band(S* to, const S* from, ptrdiff_t stride, int width, int height, const sao_params_t& params,
+          int bit_depth) {
+  const int8_t* const value = params.SaoOffsetVal;
+  const __m128i table = _mm_setr_epi8(value[0], value[1], value[2], value[3], 0, 0, 0, 0,  //
+                                      0, 0, 0, 0, 0, 0, 0, 0);
+  filter_rectangle(
+      to, from, stride, width, height,
+      band_filter_t<S>{static_cast<int8_t>(params.sao_band_position), table, bit_depth});
+}
+
+void install() {
+  sao_kernel_table_8bit = {edge<uint8_t>, band<uint8_t>};
+  sao_kernel_table_16bit = {edge<uint16_t>, band<uint16_t>};
+}
+
+}  // namespace
+}  // namespace dec_hevc_core

@@ -1,0 +1,32 @@
+#pragma once
+// What one thread needs to decode and filter CTUs.
+
+#include "ctu/ctu_decoder.h"
+#include "filter/ctu_filter.h"
+
+namespace dec_hevc_core {
+
+class core {
+ public:
+  explicit core(const CExtAllacator& allocator) : allocator_(allocator) {}
+  ~core() { release(); }
+  core(const core&) = delete;
+  core& operator=(const core&) = delete;
+
+  // Makes decoder and filter fit the sample types of a picture.
+  void prepare(const sps_t& sps);
+
+  BaseCtuDecoder& decoder() { return *decoder_; }
+  BaseCtuFilter& filter() { return *filter_; }
+
+ private:
+  void release() noexcept;
+
+  CExtAllacator allocator_;
+  BaseCtuDecoder* decoder_ = nullptr;
+  BaseCtuFilter* filter_ = nullptr;
+  bool wide_luma_ = false;
+  bool wide_chroma_ = false;
+};
+
+}  // namespace dec_hevc_core

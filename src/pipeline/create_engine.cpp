@@ -1,0 +1,16 @@
+#include "pipeline/parallel_engine.h"
+#include "pipeline/single_thread_engine.h"
+
+namespace dec_hevc_core {
+
+queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+                     unsigned max_pictures) {
+  if (thread_count > 0) {
+    auto* engine = allocator.create<parallel_engine>(allocator, sink, thread_count, max_pictures);
+    if (engine->has_workers()) return engine;
+    allocator.destroy(engine);
+  }
+  return allocator.create<single_thread_engine>(allocator, sink);
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,218 @@
+#include "pipeline/decode_unit.h"
+
+#include <cstring>
+
+#include "syntax/syntax_error.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// The neighbours of a CTB that belong to another unit.
+uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioning) {
+  if (partitioning == partition_wavefronts) return 0;
+  const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
+  const auto foreign = [&](uint32_t other) {
+    return partitioning == partition_tiles
+               ? tile[other] != tile[ctu.ctb_addr]
+               : ctu.picture.segments.of_ctb(other).slice_address != ctu.segment.slice_address;
+  };
+  const uint32_t width = ctu.sps.PicWidthInCtbsY;
+  uint8_t result = 0;
+  if (ctu.ctb_x > 0 && foreign(ctu.ctb_addr - 1)) result |= CTB_LEFT;
+  if (ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width)) result |= CTB_ABOVE;
+  if (ctu.ctb_x > 0 && ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width - 1)) result |= CTB_ABOVE_LEFT;
+  return result;
+}
+
+class unit_decoder {
+ public:
+  unit_decoder(core& core, picture_c& picture, SwitchingTask* task)
+      : core_(core),
+        picture_(picture),
+        sps_(*picture.sps),
+        pps_(*picture.pps),
+        tiles_(tiles_of(pps_)),
+        partitioning_(partitioning_of(pps_)),
+        task_(task) {}
+
+  bool run(const decode_unit_t& unit);
+
+ private:
+  bool wavefronts() const { return pps_.entropy_coding_sync_enabled_flag; }
+  bool starts_substream(const CtuContext& ctu, uint32_t ts) const {
+    return (wavefronts() && ctu.ctb_x == 0) ||
+           (ts > 0 &&
+            tiles_.tile_of_ctb[ctu.ctb_addr] != tiles_.tile_of_ctb[tiles_.CtbAddrTsToRs[ts - 1]]);
+  }
+  // Which of the segment's substreams holds the CTB.
+  uint32_t substream_of(const CtuContext& ctu) const {
+    const uint32_t start = ctu.segment.header.slice_segment_address;
+    return wavefronts() ? ctu.ctb_y - start / sps_.PicWidthInCtbsY
+                        : tiles_.tile_of_ctb[ctu.ctb_addr] - tiles_.tile_of_ctb[start];
+  }
+  uint8_t* row_contexts(unsigned ctb_y) const {
+    return picture_.wavefront_contexts.data() + size_t{ctb_y} * CTX_COUNT;
+  }
+
+  void wait_for_row_above(const CtuContext& ctu) const;
+  void start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+  void decode(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+
+  core& core_;
+  picture_c& picture_;
+  const sps_t& sps_;
+  const pps_t& pps_;
+  const Tiles& tiles_;
+  const engine_partitioning partitioning_;
+  SwitchingTask* const task_;
+};
+
+// Syntax needs the CTB above and to the right, the loop filter the one above.
+void unit_decoder::wait_for_row_above(const CtuContext& ctu) const {
+  if (ctu.ctb_y == 0) return;
+  const uint32_t above = ctu.ctb_addr - sps_.PicWidthInCtbsY;
+  if (ctu.ctb_x + 1 < sps_.PicWidthInCtbsY) {
+    picture_.progress.wait(task_, above + 1, CTU_DECODED);
+  } else {
+    picture_.progress.wait(task_, above, CTU_FINAL);
+  }
+}
+
+void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
+  const Segment& segment = ctu.segment;
+  const slice_segment_header_t& header = segment.header;
+  const uint32_t substream = substream_of(ctu);
+  if (substream > header.num_entry_point_offsets) raise_syntax_error();
+  const uint8_t* const data = segment.slice_data.data();
+  BaseCtuDecoder& decoder = core_.decoder();
+  decoder.cabac.start(data + header.entry_point[substream],
+                      data + header.entry_point[substream + 1]);
+
+  const bool continues = segment_starts && header.dependent_slice_segment_flag;
+  if (!starts_substream(ctu, ts) && continues) {
+    decoder.continue_slice(segment);
+    return;
+  }
+  decoder.setup_slice(segment);
+  if (wavefronts() && ctu.ctb_x == 0 && (ctu.available & CTB_ABOVE_RIGHT)) {
+    std::memcpy(decoder.cabac.contexts, row_contexts(ctu.ctb_y - 1u), CTX_COUNT);
+  } else {
+    decoder.cabac.init_contexts(segment.table_index, header.SliceQpY);
+  }
+}
+
+void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
+  BaseCtuDecoder& decoder = core_.decoder();
+  const bool substream_starts = starts_substream(ctu, ts);
+  // Substreams within a segment are closed by end_of_subset_one_bit.
+  if (substream_starts && !segment_starts && !decoder.cabac.decode_terminate()) {
+    raise_syntax_error();
+  }
+  if (segment_starts || substream_starts) start_substream(ctu, ts, segment_starts);
+
+  const bool segment_ended = decoder.decode_ctu(ctu);
+  if (wavefronts() && ctu.ctb_x == 1) {
+    std::memcpy(row_contexts(ctu.ctb_y), decoder.cabac.contexts, CTX_COUNT);
+  }
+  const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
+                            &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
+  if (segment_ended != segment_ends) raise_syntax_error();
+}
+
+bool unit_decoder::run(const decode_unit_t& unit) {
+  bool good = true;
+  bool damaged = false;
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    const uint32_t ctb_addr = tiles_.CtbAddrTsToRs[ts];
+    CtuContext ctu(picture_, ctb_addr);
+    if (task_) {
+      ctu.task = task_;
+      ctu.foreign = foreign_neighbours(ctu, partitioning_);
+      if (wavefronts()) wait_for_row_above(ctu);
+    }
+    const bool segment_starts = ctb_addr == ctu.segment.header.slice_segment_address;
+    if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
+    if (!damaged) {
+      try {
+        decode(ctu, ts, segment_starts);
+      } catch (const syntax_error&) {
+        damaged = true;
+        good = false;
+      }
+    }
+    if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctb_addr);
+    picture_.progress.release(ctb_addr, CTU_DECODED);
+    core_.filter().filter_ctu(ctu);
+    picture_.progress.release(ctb_addr, ctu.foreign ? CTU_FILTERED : CTU_FILTERED | CTU_FINAL);
+  }
+  if (!good) picture_.set_state(PICTURE_ERROR);
+  return good;
+}
+
+}  // namespace
+
+engine_partitioning partitioning_of(const pps_t& pps) {
+  if (pps.entropy_coding_sync_enabled_flag) return partition_wavefronts;
+  return tiles_of(pps).count() > 1 ? partition_tiles : partition_slices;
+}
+
+void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units) {
+  const sps_t& sps = *picture.sps;
+  const Tiles& tiles = tiles_of(*picture.pps);
+  const auto start_unit = [&](uint32_t first) {
+    if (first > 0) units.back().end = first;
+    units.push_back({first, sps.PicSizeInCtbsY});
+  };
+  switch (partitioning_of(*picture.pps)) {
+    case partition_wavefronts:
+      for (uint32_t row = 0; row < sps.PicHeightInCtbsY; ++row) {
+        start_unit(row * sps.PicWidthInCtbsY);
+      }
+      break;
+    case partition_tiles:
+      for (uint32_t ts = 0; ts < sps.PicSizeInCtbsY; ++ts) {
+        if (ts == 0 || tiles.tile_of_ctb[tiles.CtbAddrTsToRs[ts]] !=
+                           tiles.tile_of_ctb[tiles.CtbAddrTsToRs[ts - 1]]) {
+          start_unit(ts);
+        }
+      }
+      break;
+    case partition_slices:
+      for (unsigned i = 0; i < picture.segments.count(); ++i) {
+        const slice_segment_header_t& header = picture.segments[i].header;
+        if (!header.dependent_slice_segment_flag) start_unit(header.slice_segment_address);
+      }
+      break;
+  }
+}
+
+bool decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
+  return unit_decoder(core, picture, task).run(unit);
+}
+
+void filter_unit_borders(core& core, picture_c& picture, const decode_unit_t& unit,
+                         SwitchingTask& task) {
+  const engine_partitioning partitioning = partitioning_of(*picture.pps);
+  const CtuProgress& progress = picture.progress;
+  const uint32_t width = picture.sps->PicWidthInCtbsY;
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
+    ctu.foreign = foreign_neighbours(ctu, partitioning);
+    if (!ctu.foreign) continue;
+    progress.wait(&task, ctu.ctb_addr, CTU_FILTERED);
+    if (ctu.ctb_x > 0) progress.wait(&task, ctu.ctb_addr - 1, CTU_FINAL);
+    if (ctu.ctb_y > 0) progress.wait(&task, ctu.ctb_addr - width, CTU_FINAL);
+    if (ctu.ctb_x > 0 && ctu.ctb_y > 0) progress.wait(&task, ctu.ctb_addr - width - 1, CTU_FINAL);
+    core.filter().filter_ctu_boundary(ctu);
+    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
+  }
+}
+
+void release_unit(picture_c& picture, const decode_unit_t& unit) {
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    picture.progress.release(tiles_of(*picture.pps).CtbAddrTsToRs[ts],
+                             CTU_DECODED | CTU_FILTERED | CTU_FINAL);
+  }
+}
+
+}  // namespace dec_hevc_core

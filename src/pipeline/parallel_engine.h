@@ -1,0 +1,47 @@
+#pragma once
+
+#include "pipeline/decode_unit.h"
+#include "pipeline/queue.h"
+#include "pipeline/shared_thread_pool.h"
+#include "pipeline/work_planes.h"
+
+namespace dec_hevc_core {
+
+// Decodes the units of one or several pictures on a pool of threads.
+class parallel_engine final : public queue {
+ public:
+  parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+                  unsigned max_pictures);
+  ~parallel_engine() override;
+
+  bool has_workers() const { return pool_.thread_count() > 0; }
+
+  void submit_picture(picture_c& picture) override;
+  void wait_idle() override;
+  bool wait_picture() override;
+
+ private:
+  struct picture_job;
+  class DecodingTask;
+  class PostprocessingTask;
+
+  void task_finished(picture_job& job);
+  void complete(picture_job& job);
+
+  CExtAllacator allocator_;
+  picture_sink& sink_;
+  work_planes work_planes_;
+
+  std::mutex lock_;  // of everything below but the pool
+  std::condition_variable changed_;
+  ext_vector<picture_job*> jobs_;  // a ring, in decoding order
+  unsigned first_ = 0;
+  unsigned in_flight_ = 0;
+  bool finalising_ = false;  // a worker is handing pictures to the sink
+  uint64_t finished_ = 0;
+  uint64_t finished_seen_ = 0;  // by the host thread
+
+  SharedThreadPool pool_;  // goes first, with its threads
+};
+
+}  // namespace dec_hevc_core

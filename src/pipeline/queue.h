@@ -1,0 +1,38 @@
+#pragma once
+// Engines decode the pictures that the parser hands over.
+
+#include <memory>
+
+#include "picture/picture.h"
+
+namespace dec_hevc_core {
+
+// Told about finished pictures one at a time, in decoding order, on whichever thread finished them.
+class picture_sink {
+ public:
+  virtual void picture_finished(picture_c& picture) = 0;
+  // Slice data of the picture was damaged; any thread, at any time before picture_finished.
+  virtual void picture_damaged(picture_c& picture) = 0;
+
+ protected:
+  ~picture_sink() = default;
+};
+
+class queue {
+ public:
+  virtual ~queue() = default;  // waits until idle
+
+  // Decodes the picture, unless it is marked not to be decoded. The picture belongs to the engine
+  // until the sink has it.
+  virtual void submit_picture(picture_c& picture) = 0;
+  virtual void wait_idle() = 0;
+  // Waits until the sink has had another picture; false when none is in flight.
+  virtual bool wait_picture() = 0;
+};
+
+// Engines are made for a thread count; 0 is the caller's own thread. `max_pictures` may be in
+// flight.
+queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+                     unsigned max_pictures);
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,30 @@
+#include "pipeline/single_thread_engine.h"
+
+namespace dec_hevc_core {
+
+single_thread_engine::single_thread_engine(const CExtAllacator& allocator, picture_sink& sink)
+    : sink_(sink),
+      core_(allocator),
+      work_planes_(allocator),
+      units_(StlAllocatorT<decode_unit_t>(allocator)) {}
+
+void single_thread_engine::submit_picture(picture_c& picture) {
+  if (!picture.has_state(PICTURE_NOT_DECODED)) {
+    try {
+      core_.prepare(*picture.sps);
+      work_planes_.take(picture);
+      units_.clear();
+      list_units(picture, units_);
+      bool good = true;
+      for (const decode_unit_t& unit : units_) good &= decode_unit(core_, picture, unit, nullptr);
+      if (!good) sink_.picture_damaged(picture);
+    } catch (const std::bad_alloc&) {
+      picture.set_state(PICTURE_ERROR);
+      sink_.picture_damaged(picture);
+    }
+    work_planes_.give_back(picture);
+  }
+  sink_.picture_finished(picture);
+}
+
+}  // namespace dec_hevc_core

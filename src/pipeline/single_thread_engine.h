@@ -1,0 +1,24 @@
+#pragma once
+
+#include "pipeline/decode_unit.h"
+#include "pipeline/queue.h"
+#include "pipeline/work_planes.h"
+
+namespace dec_hevc_core {
+
+// Decodes on the thread that submits: a picture is done when submit_picture returns.
+class single_thread_engine final : public queue {
+ public:
+  single_thread_engine(const CExtAllacator& allocator, picture_sink& sink);
+  void submit_picture(picture_c& picture) override;
+  void wait_idle() override {}
+  bool wait_picture() override { return false; }
+
+ private:
+  picture_sink& sink_;
+  core core_;
+  work_planes work_planes_;
+  ext_vector<decode_unit_t> units_;
+};
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,193 @@
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <new>
+
+#include "pipeline/switching_task.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+#define KQ_ASAN 1
+#elif defined(__has_feature)
+#if __has_feature(address_sanitizer)
+#define KQ_ASAN 1
+#endif
+#endif
+#if defined(__SANITIZE_THREAD__)
+#define KQ_TSAN 1
+#elif defined(__has_feature)
+#if __has_feature(thread_sanitizer)
+#define KQ_TSAN 1
+#endif
+#endif
+#ifdef KQ_ASAN
+#include <sanitizer/common_interface_defs.h>
+#endif
+#ifdef KQ_TSAN
+#include <sanitizer/tsan_interface.h>
+#endif
+
+// Saves what a call must preserve on the current stack, its pointer in *save, and goes on with what
+// was saved at `load`.
+extern "C" void kq_switch_stack(void** save, void* load);
+asm(R"(
+.text
+.hidden kq_switch_stack
+.globl kq_switch_stack
+.type kq_switch_stack, @function
+kq_switch_stack:
+  pushq %rbp
+  pushq %rbx
+  pushq %r12
+  pushq %r13
+  pushq %r14
+  pushq %r15
+  subq $8, %rsp
+  stmxcsr (%rsp)
+  fnstcw 4(%rsp)
+  movq %rsp, (%rdi)
+  movq %rsi, %rsp
+  ldmxcsr (%rsp)
+  fldcw 4(%rsp)
+  addq $8, %rsp
+  popq %r15
+  popq %r14
+  popq %r13
+  popq %r12
+  popq %rbx
+  popq %rbp
+  ret
+.size kq_switch_stack, .-kq_switch_stack
+)");
+
+// Where a fresh stack begins: the argument waits in r12, the function in r13.
+extern "C" void kq_start_stack();
+asm(R"(
+.text
+.hidden kq_start_stack
+.globl kq_start_stack
+.type kq_start_stack, @function
+kq_start_stack:
+  .cfi_startproc
+  .cfi_undefined rip
+  xorl %ebp, %ebp
+  movq %r12, %rdi
+  callq *%r13
+  ud2
+  .cfi_endproc
+.size kq_start_stack, .-kq_start_stack
+)");
+
+namespace dec_hevc_core {
+namespace {
+
+constexpr size_t kStackSize = 256 * 1024;
+
+size_t page_size() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
+
+}  // namespace
+
+// The sanitizers have to know which stack is in use.
+struct task_context::sanitizer_state {
+  void* fake_stack = nullptr;
+  const void* worker_stack = nullptr;
+  size_t worker_stack_size = 0;
+  void* fiber = nullptr;
+  void* worker_fiber = nullptr;
+};
+
+task_context::task_context(const CExtAllacator& allocator) : decoding_core(allocator) {
+  const size_t guard = page_size();
+  void* mapping = mmap(nullptr, guard + kStackSize, PROT_READ | PROT_WRITE,
+                       MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK | MAP_NORESERVE, -1, 0);
+  if (mapping == MAP_FAILED) throw std::bad_alloc();
+  if (mprotect(mapping, guard, PROT_NONE) != 0) {
+    munmap(mapping, guard + kStackSize);
+    throw std::bad_alloc();
+  }
+  stack_ = mapping;
+
+  // As kq_switch_stack leaves it: control words, r15 to r12, rbx, rbp, return address.
+  auto* top = reinterpret_cast<void**>(static_cast<uint8_t*>(mapping) + guard + kStackSize);
+  top -= 2;  // keeps the stack aligned at the call
+  *--top = reinterpret_cast<void*>(kq_start_stack);
+  *--top = nullptr;                                        // rbp
+  *--top = nullptr;                                        // rbx
+  *--top = this;                                           // r12
+  *--top = reinterpret_cast<void*>(&task_context::start);  // r13
+  *--top = nullptr;                                        // r14
+  *--top = nullptr;                                        // r15
+  uint32_t mxcsr = 0;
+  uint16_t x87 = 0;
+  asm volatile("stmxcsr %0" : "=m"(mxcsr));
+  asm volatile("fnstcw %0" : "=m"(x87));
+  *--top = reinterpret_cast<void*>(uint64_t{mxcsr} | uint64_t{x87} << 32);
+  stack_pointer_ = top;
+
+#if defined(KQ_ASAN) || defined(KQ_TSAN)
+  sanitizer_ = new sanitizer_state;
+#endif
+#ifdef KQ_TSAN
+  sanitizer_->fiber = __tsan_create_fiber(0);
+#endif
+}
+
+task_context::~task_context() {
+#ifdef KQ_TSAN
+  __tsan_destroy_fiber(sanitizer_->fiber);
+#endif
+  delete sanitizer_;
+  munmap(stack_, page_size() + kStackSize);
+}
+
+bool task_context::enter(SwitchingTask& task) {
+  task_ = &task;
+#ifdef KQ_ASAN
+  void* fake_stack = nullptr;
+  __sanitizer_start_switch_fiber(&fake_stack, static_cast<uint8_t*>(stack_) + page_size(),
+                                 kStackSize);
+#endif
+#ifdef KQ_TSAN
+  sanitizer_->worker_fiber = __tsan_get_current_fiber();
+  __tsan_switch_to_fiber(sanitizer_->fiber, 0);
+#endif
+  kq_switch_stack(&worker_stack_pointer_, stack_pointer_);
+#ifdef KQ_ASAN
+  __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
+#endif
+  return finished_;
+}
+
+void task_context::leave() {
+#ifdef KQ_ASAN
+  __sanitizer_start_switch_fiber(&sanitizer_->fake_stack, sanitizer_->worker_stack,
+                                 sanitizer_->worker_stack_size);
+#endif
+#ifdef KQ_TSAN
+  __tsan_switch_to_fiber(sanitizer_->worker_fiber, 0);
+#endif
+  kq_switch_stack(&stack_pointer_, worker_stack_pointer_);
+#ifdef KQ_ASAN
+  __sanitizer_finish_switch_fiber(sanitizer_->fake_stack, &sanitizer_->worker_stack,
+                                  &sanitizer_->worker_stack_size);
+#endif
+}
+
+void task_context::main() {
+#ifdef KQ_ASAN
+  __sanitizer_finish_switch_fiber(nullptr, &sanitizer_->worker_stack,
+                                  &sanitizer_->worker_stack_size);
+#endif
+  for (;;) {
+    finished_ = false;
+    task_->run(decoding_core);
+    finished_ = true;
+    leave();
+  }
+}
+
+void SwitchingTask::suspend(const awaited_t& what) {
+  awaited = what;
+  context->leave();
+}
+
+}  // namespace dec_hevc_core

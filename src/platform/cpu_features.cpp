@@ -1,0 +1,93 @@
+#include "platform/cpu_features.h"
+
+#include <cpuid.h>
+#include <sched.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <vector>
+
+namespace dec_hevc_core {
+namespace {
+
+std::atomic<uint32_t> cpu_feature_mask{0};
+std::atomic<int32_t> processor_count{1};
+
+struct cpuid_result {
+  uint32_t eax = 0, ebx = 0, ecx = 0, edx = 0;  // zeros for a leaf that the processor lacks
+};
+
+cpuid_result cpuid(uint32_t leaf) {
+  cpuid_result r;
+  __get_cpuid_count(leaf, 0, &r.eax, &r.ebx, &r.ecx, &r.edx);
+  return r;
+}
+
+// The system saves the upper halves of the vector registers when it switches threads.
+bool ymm_state_enabled(const cpuid_result& leaf1) {
+  constexpr uint32_t kOsxsave = 1u << 27, kXmmAndYmm = 6;
+  if (!(leaf1.ecx & kOsxsave)) return false;
+  uint32_t low, high;
+  __asm__("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
+  return (low & kXmmAndYmm) == kXmmAndYmm;
+}
+
+uint32_t read_features() {
+  const cpuid_result vendor = cpuid(0), leaf1 = cpuid(1), leaf7 = cpuid(7);
+  const cpuid_result extended = cpuid(0x80000001);
+  const bool amd = vendor.ebx == signature_AMD_ebx && vendor.edx == signature_AMD_edx &&
+                   vendor.ecx == signature_AMD_ecx;
+  const bool avx = (leaf1.ecx >> 28 & 1) && ymm_state_enabled(leaf1);
+
+  const struct {
+    uint32_t reg;
+    unsigned bit;
+    uint32_t features;
+    bool usable = true;
+  } table[] = {
+      {leaf1.edx, 23, CPU_MMX},
+      {leaf1.edx, 25, CPU_SSE | CPU_MMXEXT},
+      {leaf1.edx, 26, CPU_SSE2},
+      {leaf1.ecx, 0, CPU_SSE3},
+      {leaf1.ecx, 9, CPU_SSSE3},
+      {leaf1.ecx, 19, CPU_SSE41},
+      {leaf1.ecx, 20, CPU_SSE42},
+      {leaf1.ecx, 28, CPU_AVX, avx},
+      {leaf1.ecx, 12, CPU_FMA3, avx},
+      {leaf7.ebx, 5, CPU_AVX2, avx},
+      {extended.edx, 22, CPU_MMXEXT, amd},
+      {extended.edx, 31, CPU_3DNOW},
+      {extended.ecx, 5, CPU_LZCNT},
+  };
+  uint32_t mask = 0;
+  for (const auto& row : table) {
+    if (row.usable && (row.reg >> row.bit & 1)) mask |= row.features;
+  }
+  return mask;
+}
+
+int32_t count_processors() {
+  // The system refuses a set that is smaller than its own.
+  for (size_t sets = 1; sets <= 64; sets *= 2) {
+    std::vector<cpu_set_t> set(sets);
+    if (sched_getaffinity(0, sets * sizeof(cpu_set_t), set.data()) == 0) {
+      return std::max(1, CPU_COUNT_S(sets * sizeof(cpu_set_t), set.data()));
+    }
+    if (errno != EINVAL) break;
+  }
+  return 1;
+}
+
+}  // namespace
+
+void detect_cpu_features(uint32_t allowed) {
+  processor_count.store(count_processors(), std::memory_order_relaxed);
+  cpu_feature_mask.store(read_features() & allowed, std::memory_order_relaxed);
+}
+
+uint32_t cpu_has(uint32_t bits) { return cpu_feature_mask.load(std::memory_order_relaxed) & bits; }
+
+int32_t logical_processor_count() { return processor_count.load(std::memory_order_relaxed); }
+
+}  // namespace dec_hevc_core

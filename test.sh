@@ -1,0 +1,9 @@
+#!/usr/bin/env bash
+# test.sh [ctest options]: builds everything and runs the tests.
+source "$(dirname "${BASH_SOURCE[0]}")/scripts/build.sh"
+need_build_tools
+need libgtest-dev has_googletest
+install_missing
+configure "$build_folder" -DKQ_BUILD_TESTS=ON
+build "$build_folder"
+cd "$build_folder" && exec ctest --output-on-failure --parallel "$(nproc)" "$@"

@@ -1,0 +1,317 @@
+#pragma once
+// A picture with random but consistent side information, as CTU decoding would leave it.
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include "ctu/ctu_context.h"
+#include "picture/picture.h"
+
+namespace dec_hevc_core {
+
+struct scene_options_t {
+  int width = 136, height = 104;
+  int ctb_log2_size = 5;
+  int bit_depth_y = 8, bit_depth_c = 8;
+  int tile_columns = 1, tile_rows = 1;
+  int slices = 1;
+  bool exemptions = false;
+  bool sao = true;
+  int split_percent = 60;  // of coding and transform blocks that could be smaller
+  int intra_percent = 30;  // of the coding units in P and B slices
+  int intra_slices_percent = 20;
+};
+
+class FilterScene {
+ public:
+  FilterScene(const scene_options_t& options, unsigned seed)
+      : o_(options), random_(seed), allocator_(nullptr, -1), tiles_(allocator_) {
+    make_parameter_sets();
+    picture = std::make_unique<picture_c>(allocator_, uint8_t{0});
+    picture->sps = &sps;
+    picture->pps = &pps;
+    picture->allocate(sps);
+    picture->deblocking_on = true;
+    picture->sao_on = options.sao;
+    if (options.sao) {
+      work_ = std::make_unique<PlaneSet>(allocator_);
+      work_->allocate(picture->geometry(0), picture->geometry(1), sps);
+      std::copy_n(work_->plane, 3, picture->work);
+    }
+    for (uint8_t i = 0; i < 3; ++i) {
+      references_[i] = std::make_unique<picture_c>(allocator_, static_cast<uint8_t>(i + 1));
+    }
+    make_slices();
+    make_coding_units();
+    make_sao();
+    make_samples();
+  }
+
+  ~FilterScene() {
+    // These sets belong to no store that counts their holders.
+    picture->sps = nullptr;
+    picture->pps = nullptr;
+  }
+  FilterScene(const FilterScene&) = delete;
+  FilterScene& operator=(const FilterScene&) = delete;
+
+  int pick(int low, int high) { return std::uniform_int_distribution<int>(low, high)(random_); }
+  bool chance(int percent) { return pick(1, 100) <= percent; }
+
+  int width(unsigned plane) const { return picture->geometry(plane).width; }
+  int height(unsigned plane) const { return picture->geometry(plane).height; }
+  int bit_depth(unsigned plane) const { return plane ? sps.BitDepthC : sps.BitDepthY; }
+
+  // Writes the samples that decoding gives a CTB, 8 or 16 bits wide.
+  void decode_ctb(uint32_t ctb_addr) {
+    for (unsigned plane = 0; plane < 3; ++plane) {
+      const int size = sps.CtbSizeY >> (plane != 0);
+      const int x0 = static_cast<int>(ctb_addr % sps.PicWidthInCtbsY) * size;
+      const int y0 = static_cast<int>(ctb_addr / sps.PicWidthInCtbsY) * size;
+      for (int y = y0; y < std::min(y0 + size, height(plane)); ++y) {
+        for (int x = x0; x < std::min(x0 + size, width(plane)); ++x) {
+          set_work(plane, x, y, decoded[plane][static_cast<size_t>(y) * width(plane) + x]);
+        }
+      }
+    }
+  }
+
+  int get(const uint8_t* const (&planes)[3], unsigned plane, int x, int y) const {
+    const uint8_t* const sample = planes[plane] + picture->geometry(plane).offset(x, y);
+    return picture->geometry(plane).bytes_per_sample == 1
+               ? *sample
+               : *reinterpret_cast<const uint16_t*>(sample);
+  }
+  int work(unsigned plane, int x, int y) const {
+    return get(const_cast<const uint8_t* const(&)[3]>(picture->work), plane, x, y);
+  }
+  int result(unsigned plane, int x, int y) const {
+    return get(const_cast<const uint8_t* const(&)[3]>(picture->planes), plane, x, y);
+  }
+
+  sps_t sps = {};
+  pps_t pps = {};
+  std::unique_ptr<picture_c> picture;
+  std::vector<uint16_t> decoded[3];  // samples before the filters, without margins
+
+ private:
+  void set_work(unsigned plane, int x, int y, int value) {
+    uint8_t* const sample = picture->work[plane] + picture->geometry(plane).offset(x, y);
+    if (picture->geometry(plane).bytes_per_sample == 1) {
+      *sample = static_cast<uint8_t>(value);
+    } else {
+      *reinterpret_cast<uint16_t*>(sample) = static_cast<uint16_t>(value);
+    }
+  }
+
+  void make_parameter_sets() {
+    const int size = 1 << o_.ctb_log2_size;
+    sps.pic_width_in_luma_samples = static_cast<uint16_t>(o_.width);
+    sps.pic_height_in_luma_samples = static_cast<uint16_t>(o_.height);
+    sps.chroma_format_idc = 1;
+    sps.BitDepthY = static_cast<uint8_t>(o_.bit_depth_y);
+    sps.BitDepthC = static_cast<uint8_t>(o_.bit_depth_c);
+    sps.sample_adaptive_offset_enabled_flag = o_.sao;
+    sps.pcm_enabled_flag = sps.pcm_loop_filter_disabled_flag = o_.exemptions;
+    sps.CtbLog2SizeY = static_cast<uint8_t>(o_.ctb_log2_size);
+    sps.CtbSizeY = static_cast<uint8_t>(size);
+    sps.PicWidthInCtbsY = static_cast<uint16_t>((o_.width + size - 1) / size);
+    sps.PicHeightInCtbsY = static_cast<uint16_t>((o_.height + size - 1) / size);
+    sps.PicSizeInCtbsY = uint32_t{sps.PicWidthInCtbsY} * sps.PicHeightInCtbsY;
+    sps.ctb_width_in_units4 = static_cast<uint8_t>(size / 4);
+    sps.ctb_width_in_units8 = static_cast<uint8_t>(size / 8);
+    sps.units4_per_ctb = static_cast<uint16_t>(size * size / 16);
+    sps.units8_per_ctb = static_cast<uint8_t>(size * size / 64);
+
+    pps.pps_cb_qp_offset = static_cast<int8_t>(pick(-12, 12));
+    pps.pps_cr_qp_offset = static_cast<int8_t>(pick(-12, 12));
+    pps.loop_filter_across_tiles_enabled_flag = chance(50);
+    pps.num_tile_columns =
+        static_cast<uint8_t>(std::min<int>(o_.tile_columns, sps.PicWidthInCtbsY));
+    pps.num_tile_rows = static_cast<uint8_t>(std::min<int>(o_.tile_rows, sps.PicHeightInCtbsY));
+    pps.tiles_enabled_flag = pps.num_tile_columns * pps.num_tile_rows > 1;
+    divide(sps.PicWidthInCtbsY, pps.num_tile_columns, pps.column_width);
+    divide(sps.PicHeightInCtbsY, pps.num_tile_rows, pps.row_height);
+    tiles_.build(sps, pps);
+    pps.tiles = &tiles_;
+  }
+
+  void divide(int total, int parts, uint16_t* sizes) {
+    for (int i = 0; i < parts; ++i) {
+      sizes[i] = static_cast<uint16_t>(i + 1 < parts ? pick(1, total - (parts - 1 - i)) : total);
+      total -= sizes[i];
+    }
+  }
+
+  // Cuts the tile scan into slices that either hold whole tiles or lie in one tile.
+  void make_slices() {
+    std::vector<uint32_t> starts = {0};
+    const uint32_t count = sps.PicSizeInCtbsY;
+    const auto tile_at = [&](uint32_t ts) { return tiles_.tile_of_ctb[tiles_.CtbAddrTsToRs[ts]]; };
+    const bool inside_tiles = chance(60);
+    const int density = 100 * (o_.slices - 1) / static_cast<int>(count) + 1;
+    for (uint32_t ts = 1; o_.slices > 1 && ts < count; ++ts) {
+      const bool new_tile = tile_at(ts) != tile_at(ts - 1);
+      if (inside_tiles ? new_tile || chance(density) : new_tile && chance(50)) starts.push_back(ts);
+    }
+    static constexpr uint8_t kData[4] = {};
+    for (const uint32_t ts : starts) {
+      auto header = std::make_unique<slice_segment_header_t>();
+      header->first_slice_segment_in_pic_flag = ts == 0;
+      header->slice_segment_address = tiles_.CtbAddrTsToRs[ts];
+      header->slice_type = chance(o_.intra_slices_percent) ? KQ_SLICE_I : KQ_SLICE_B;
+      header->slice_sao_luma_flag = o_.sao && chance(80);
+      header->slice_sao_chroma_flag = o_.sao && chance(80);
+      header->slice_deblocking_filter_disabled_flag = chance(20);
+      header->slice_beta_offset = static_cast<int8_t>(2 * pick(-6, 6));
+      header->slice_tc_offset = static_cast<int8_t>(2 * pick(-6, 6));
+      header->slice_loop_filter_across_slices_enabled_flag = chance(50);
+      Segment* const segment =
+          picture->segments.add_segment(*picture, *header, bit_reader_t(kData, 4));
+      // The lists of different slices name the same few pictures in different orders.
+      segment->num_ref_idx[0] = segment->num_ref_idx[1] = 4;
+      for (auto& list : segment->RefPicList) {
+        for (int i = 0; i < 4; ++i) list[i] = references_[pick(0, 2)].get();
+      }
+    }
+    picture->segments.update(sps, tiles_);
+  }
+
+  void make_coding_units() {
+    for (uint32_t ctb = 0; ctb < sps.PicSizeInCtbsY; ++ctb) {
+      base_qp_ = pick(15, 51);
+      coding_tree(picture->segments.of_ctb(ctb), (ctb % sps.PicWidthInCtbsY) * sps.CtbSizeY,
+                  (ctb / sps.PicWidthInCtbsY) * sps.CtbSizeY, sps.CtbSizeY);
+    }
+  }
+
+  void coding_tree(const Segment& slice, int x, int y, int size) {
+    if (x >= o_.width || y >= o_.height) return;
+    const bool cut = x + size > o_.width || y + size > o_.height;
+    if (cut || (size > 8 && chance(o_.split_percent))) {
+      for (int i = 0; i < 4; ++i) {
+        coding_tree(slice, x + (i & 1) * size / 2, y + (i >> 1) * size / 2, size / 2);
+      }
+      return;
+    }
+    const bool intra = slice.is_intra() || chance(o_.intra_percent);
+    uint8_t info = intra ? CU_INTRA : 0;
+    if (o_.exemptions && chance(20)) info |= CU_FILTER_EXEMPT;
+    const int qp = std::clamp(base_qp_ + pick(-3, 3), -6 * (sps.BitDepthY - 8), 51);
+    CodingTree& tree = picture->coding_tree;
+    for (int v = y / 8; v < (y + size) / 8; ++v) {
+      for (int u = x / 8; u < (x + size) / 8; ++u) {
+        tree.cu_info[v * tree.stride8 + u] = info;
+        tree.qp_y[v * tree.stride8 + u] = static_cast<int8_t>(qp);
+      }
+    }
+    for (int v = y / 4; v < (y + size) / 4; ++v) {
+      std::fill_n(tree.edge_info + v * tree.stride4 + x / 4, size / 4, uint8_t{0});
+    }
+    prediction_units(intra, x, y, size);
+    transform_tree(x, y, size);
+  }
+
+  void prediction_units(bool intra, int x, int y, int size) {
+    // Halves, and for larger blocks quarters on one side.
+    const int at = size > 8 ? size * pick(1, 3) / 4 : size / 2;
+    const int kind = pick(0, 2);
+    const int cut_x = !intra && kind == 1 ? at : size;
+    const int cut_y = !intra && kind == 2 ? at : size;
+    for (int v = 0; v < size; v += cut_y == size || v ? size - v : cut_y) {
+      for (int u = 0; u < size; u += cut_x == size || u ? size - u : cut_x) {
+        const int width = u ? size - u : cut_x;
+        const int height = v ? size - v : cut_y;
+        mark(x + u, y + v, width, height, EDGE_PREDICTION_LEFT, EDGE_PREDICTION_TOP);
+        const pu_motion_t motion = intra ? pu_motion_t{} : random_motion();
+        for (int i = 0; i < height / 4; ++i) {
+          std::fill_n(picture->coding_tree.motion +
+                          ((y + v) / 4 + i) * picture->coding_tree.stride4 + (x + u) / 4,
+                      width / 4, motion);
+        }
+      }
+    }
+  }
+
+  pu_motion_t random_motion() {
+    pu_motion_t motion;
+    const int lists = pick(1, 3);
+    for (int list = 0; list < 2; ++list) {
+      if (!(lists >> list & 1)) continue;
+      motion.ref_idx[list] = static_cast<int8_t>(pick(0, 3));
+      motion.mv[list] = {static_cast<int16_t>(pick(-3, 3)), static_cast<int16_t>(pick(-3, 3))};
+      if (chance(5)) motion.mv[list] = {static_cast<int16_t>(chance(50) ? 32767 : -32768), 0};
+    }
+    return motion;
+  }
+
+  void transform_tree(int x, int y, int size) {
+    if (size > 32 || (size > 4 && chance(o_.split_percent / 2))) {
+      for (int i = 0; i < 4; ++i) {
+        transform_tree(x + (i & 1) * size / 2, y + (i >> 1) * size / 2, size / 2);
+      }
+      return;
+    }
+    mark(x, y, size, size, EDGE_TRANSFORM_LEFT, EDGE_TRANSFORM_TOP);
+    if (!chance(40)) return;
+    CodingTree& tree = picture->coding_tree;
+    for (int v = y / 4; v < (y + size) / 4; ++v) {
+      for (int u = x / 4; u < (x + size) / 4; ++u)
+        tree.edge_info[v * tree.stride4 + u] |= EDGE_CODED;
+    }
+  }
+
+  void mark(int x, int y, int width, int height, uint8_t left, uint8_t top) {
+    CodingTree& tree = picture->coding_tree;
+    uint8_t* const first = tree.edge_info + y / 4 * tree.stride4 + x / 4;
+    for (int i = 0; i < height / 4; ++i) first[i * tree.stride4] |= left;
+    for (int i = 0; i < width / 4; ++i) first[i] |= top;
+  }
+
+  void make_sao() {
+    for (uint32_t ctb = 0; ctb < sps.PicSizeInCtbsY; ++ctb) {
+      for (int c = 0; c < 3; ++c) {
+        sao_params_t& params = picture->coding_tree.sao[ctb][c];
+        params.SaoTypeIdx = static_cast<uint8_t>(pick(0, 2));
+        params.sao_band_position = static_cast<uint8_t>(pick(0, 31));
+        params.SaoEoClass = static_cast<uint8_t>(pick(0, 3));
+        const int limit = (1 << (std::min(bit_depth(c), 10) - 5)) - 1;
+        for (int8_t& value : params.SaoOffsetVal) value = static_cast<int8_t>(pick(-limit, limit));
+      }
+    }
+  }
+
+  // Blocks of slowly changing level, so that every kind of deblocking decision occurs, and
+  // stretches at both ends of the range.
+  void make_samples() {
+    for (unsigned plane = 0; plane < 3; ++plane) {
+      const int max = (1 << bit_depth(plane)) - 1;
+      const int scale = 1 << (bit_depth(plane) - 8);
+      decoded[plane].resize(static_cast<size_t>(width(plane)) * height(plane));
+      std::vector<int> level(static_cast<size_t>(width(plane) / 4 + 1) * (height(plane) / 4 + 1));
+      const int base = pick(0, max);
+      const int spread = pick(1, 24) * scale;
+      const int noise = pick(0, 3) * scale;
+      for (int& value : level) value = base + pick(-spread, spread);
+      for (int y = 0; y < height(plane); ++y) {
+        for (int x = 0; x < width(plane); ++x) {
+          const int value = level[static_cast<size_t>(y / 4) * (width(plane) / 4) + x / 4];
+          decoded[plane][static_cast<size_t>(y) * width(plane) + x] =
+              static_cast<uint16_t>(std::clamp(value + pick(-noise, noise), 0, max));
+        }
+      }
+    }
+  }
+
+  const scene_options_t o_;
+  std::mt19937 random_;
+  CExtAllacator allocator_;
+  Tiles tiles_;
+  std::unique_ptr<PlaneSet> work_;
+  std::unique_ptr<picture_c> references_[3];
+  int base_qp_ = 30;
+};
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+#include <sched.h>
+
+#include "platform/cpu_features.h"
+#include "platform/numa.h"
+
+namespace dec_hevc_core {
+namespace {
+
+TEST(cpu_features, equal_what_the_compiler_finds) {
+  __builtin_cpu_init();
+  detect_cpu_features(0xFFFFFFFF);
+  const struct {
+    uint32_t feature;
+    bool present;
+  } cases[] = {
+      {CPU_MMX, __builtin_cpu_supports("mmx") != 0},
+      {CPU_SSE | CPU_MMXEXT, __builtin_cpu_supports("sse") != 0},
+      {CPU_SSE2, __builtin_cpu_supports("sse2") != 0},
+      {CPU_SSE3, __builtin_cpu_supports("sse3") != 0},
+      {CPU_SSSE3, __builtin_cpu_supports("ssse3") != 0},
+      {CPU_SSE41, __builtin_cpu_supports("sse4.1") != 0},
+      {CPU_SSE42, __builtin_cpu_supports("sse4.2") != 0},
+      {CPU_AVX, __builtin_cpu_supports("avx") != 0},
+      {CPU_FMA3, __builtin_cpu_supports("fma") != 0},
+      {CPU_AVX2, __builtin_cpu_supports("avx2") != 0},
+  };
+  for (const auto& test : cases) {
+    EXPECT_EQ(cpu_has(test.feature), test.present ? test.feature : 0) << std::hex << test.feature;
+  }
+
+  detect_cpu_features(CPU_SSE2);
+  EXPECT_EQ(cpu_has(0xFFFFFFFF), uint32_t{CPU_SSE2});
+}
+
+TEST(processor_count, follows_the_affinity_of_the_process) {
+  cpu_set_t before, one;
+  ASSERT_EQ(sched_getaffinity(0, sizeof before, &before), 0);
+  detect_cpu_features(0);
+  EXPECT_EQ(logical_processor_count(), CPU_COUNT(&before));
+
+  int cpu = 0;
+  while (!CPU_ISSET(cpu, &before)) ++cpu;
+  CPU_ZERO(&one);
+  CPU_SET(cpu, &one);
+  ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
+  detect_cpu_features(0);
+  EXPECT_EQ(logical_processor_count(), 1);
+  sched_setaffinity(0, sizeof before, &before);
+}
+
+TEST(numa_node, is_chosen_only_on_request) {
+  const numa_request_t disabled = {0, 3}, given = {1, 3}, negative = {1, 0x80000000};
+  EXPECT_EQ(choose_numa_node(nullptr), -1);
+  EXPECT_EQ(choose_numa_node(&disabled), -1);
+  EXPECT_EQ(choose_numa_node(&given), 3);
+  EXPECT_EQ(choose_numa_node(&negative), -1);
+}
+
+}  // namespace
+}  // namespace dec_hevc_core
