@@ -298,7 +298,8 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
     return;
   }
   const int shift = bit_depth - 8;
-  const lanes_t max = lanes_t{} + static_cast<int16_t>((1 << bit_depth) - 1);
+  const int16_t max_sample = (1 << bit_depth) - 1;
+  const lanes_t max = lanes_t{} + max_sample;
   for (int unit = 0; unit < units;) {
     if (!tc[unit]) {
       ++unit;

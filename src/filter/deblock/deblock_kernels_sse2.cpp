@@ -75,7 +75,8 @@ void chroma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_
     }
     return;
   }
-  const lanes_t max = lanes_t{} + static_cast<int16_t>((1 << bit_depth) - 1);
+  const int16_t max_sample = (1 << bit_depth) - 1;
+  const lanes_t max = lanes_t{} + max_sample;
   for (int unit = 0; unit < units;) {
     if (!tc[unit]) {
       ++unit;

@@ -85,7 +85,8 @@ struct elements_t<uint16_t> {
   static type<N> add(type<N> samples, type<N> offsets, int bit_depth) {
     using raw_t = vector_t<long long, N>;
     const int scale = bit_depth > 10 ? bit_depth - 10 : 0;
-    const type<N> max = type<N>{} + static_cast<int16_t>((1 << bit_depth) - 1);
+    const int16_t max_sample = (1 << bit_depth) - 1;
+    const type<N> max = type<N>{} + max_sample;
     const type<N> sum = samples + ((offsets << 8) >> (8 - scale));
     return type<N>(greater(raw_t{}, lesser(raw_t(max), raw_t(sum))));
   }
