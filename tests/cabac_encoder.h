@@ -9,20 +9,22 @@
 class cabac_encoder {
  public:
   void encode_decision(unsigned context, unsigned bin) {
+    ++bins;
     uint8_t& state = contexts[context];
-    const dec_hevc_core::cabac_state_t& entry = dec_hevc_core::cabac_states[state];
-    const unsigned lps = entry.range_lps[range_ >> 6 & 3];
+    const auto& entry = dec_hevc_core::cabac_states[state];
+    const unsigned lps = entry[range_ >> 6];
     range_ -= lps;
     if (bin != (state & 1u)) {
       low_ += range_;
       range_ = lps;
-      state = entry.next[1];
+      state = entry[1];
     } else {
-      state = entry.next[0];
+      state = entry[0];
     }
     renormalise();
   }
   void encode_bypass(unsigned bin) {
+    ++bins;
     low_ = 2 * low_ + (bin ? range_ : 0);
     put_carry();
   }
@@ -50,6 +52,7 @@ class cabac_encoder {
   void write_byte(uint8_t byte) { bytes.push_back(byte); }  // between two arithmetic codes
 
   std::vector<uint8_t> bytes;
+  size_t bins = 0;
   uint8_t contexts[dec_hevc_core::CTX_COUNT] = {};
 
  private:

@@ -252,7 +252,7 @@ TEST_F(stream_object, an_open_that_runs_out_of_memory_gives_everything_back) {
 TEST(default_host, prints_messages_on_standard_output) {
   input_stream_t* stream = open_stream(nullptr, nullptr, nullptr, scripted_decoder::create);
   ASSERT_NE(stream, nullptr);
-  const auto print = reinterpret_cast<void (*)(const char*, ...)>(
+  const auto print = reinterpret_cast<int (*)(const char*, ...)>(
       scripted_decoder::current->resources("err_printf"));
   testing::internal::CaptureStdout();
   print("%d%s", 1, std::string(300, 'x').c_str());

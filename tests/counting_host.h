@@ -1,15 +1,16 @@
 #pragma once
 // The memory functions of a host that counts its blocks and can run out of them.
 
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 
 struct counting_host {
-  static inline int blocks = 0;        // taken and not given back
-  static inline int allocations = 0;   // since the last start()
-  static inline int fail_from = 1e9;   // the first allocation that fails
-  static inline bool recovers = true;  // only that one fails
+  static inline std::atomic<int> blocks = 0;       // taken and not given back
+  static inline std::atomic<int> allocations = 0;  // since the last start()
+  static inline int fail_from = 1e9;               // the first allocation that fails
+  static inline bool recovers = true;              // only that one fails
 
   static void start(int first_failure = 1e9, bool only_one = true) {
     blocks = allocations = 0;

@@ -7,13 +7,13 @@
 namespace dec_hevc_core {
 namespace {
 
-[[gnu::format(printf, 1, 2)]] void log_printf(const char* format, ...) {
+[[gnu::format(printf, 1, 2)]] int log_printf(const char* format, ...) {
   char line[256];
   va_list arguments;
   va_start(arguments, format);
   std::vsnprintf(line, sizeof line, format, arguments);
   va_end(arguments);
-  std::puts(line);
+  return std::puts(line);
 }
 
 }  // namespace

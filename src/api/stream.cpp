@@ -9,8 +9,12 @@
 namespace dec_hevc_core {
 namespace {
 
-// The stream whose callback this thread is in: workers call the host while no slot is being run.
-thread_local const hevc_dec_wrapper* calling_host = nullptr;
+// The callbacks that this thread is in, innermost first: a host with several streams may nest them.
+struct callback_frame_t {
+  const hevc_dec_wrapper* stream;
+  const callback_frame_t* outer;
+};
+thread_local const callback_frame_t* current_callback = nullptr;
 
 hevc_dec_wrapper& wrapper_of(input_stream_t* stream) {
   return *static_cast<hevc_dec_wrapper*>(stream->decoder);
@@ -99,21 +103,24 @@ hevc_dec_wrapper::~hevc_dec_wrapper() {
 
 template <class Work>
 uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work) noexcept {
-  ++calls_;
-  const bool nested = inside_callback();
   uint32_t result = result_of_failure;
   try {
     result = work();
   } catch (...) {
     state_word_ |= KQ_STATE_ERROR;
   }
-  if (!nested) carry_out_requests();
-  --calls_;
-  if (!nested && (requests_ & REQUEST_CLOSE)) allocator_.destroy(this);
+  if (!inside_callback()) {
+    carry_out_requests();
+    if (requests_ & REQUEST_CLOSE) allocator_.destroy(this);
+  }
   return result;
 }
 
-bool hevc_dec_wrapper::inside_callback() const { return calls_ > 1 || calling_host == this; }
+bool hevc_dec_wrapper::inside_callback() const {
+  const callback_frame_t* frame = current_callback;
+  while (frame && frame->stream != this) frame = frame->outer;
+  return frame != nullptr;
+}
 
 bool hevc_dec_wrapper::request(uint32_t requests) {
   requests_ |= requests;
@@ -193,14 +200,15 @@ void hevc_dec_wrapper::release_held_picture() {
 template <class Function, class Record>
 uint8_t hevc_dec_wrapper::notify(Function function, Record record) {
   if (!function) return 1;
-  const hevc_dec_wrapper* outer = std::exchange(calling_host, this);
+  const callback_frame_t frame = {this, current_callback};
+  current_callback = &frame;
   uint8_t result = 1;
   try {
     result = function(record, context_);
   } catch (...) {
     // The decoder above must not be unwound half-way.
   }
-  calling_host = outer;
+  current_callback = frame.outer;
   return requests_ ? 1 : result;
 }
 

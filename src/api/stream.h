@@ -44,7 +44,8 @@ class last_seen_t {
 };
 
 // The host may call any slot from inside a callback. What would pull the decoder from under itself
-// (resetting, discarding, closing) then waits until the outer call is done with it.
+// (resetting, discarding, closing) then waits until the outer call is done with it, or for the next
+// call when the callback came from a worker.
 class hevc_dec_wrapper final : public i_dec_callbacks {
  public:
   hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources, void* context,
@@ -116,8 +117,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   picture_geometry_t geometry_ = {};
   picture_coding_info_t coding_info_ = {};
 
-  std::atomic<uint32_t> calls_{0};  // slots being run: more than one means from inside a callback
-  std::atomic<uint32_t> requests_{0};
+  std::atomic<uint32_t> requests_{0};  // what waits; workers' callbacks add to it too
 
   decoder_c* decoder_ = nullptr;
 };

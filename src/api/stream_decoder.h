@@ -7,39 +7,10 @@
 #include "api/user_data.h"
 #include "picture/dpb.h"
 #include "pipeline/queue.h"
+#include "syntax/nal_unit_type.h"
 #include "syntax/slice_header.h"
 
 namespace dec_hevc_core {
-
-enum nal_unit_type : uint8_t {
-  NAL_RADL_N = 6,
-  NAL_RASL_N = 8,
-  NAL_RASL_R = 9,
-  NAL_BLA_W_LP = 16,
-  NAL_BLA_N_LP = 18,
-  NAL_IDR_W_RADL = 19,
-  NAL_IDR_N_LP = 20,
-  NAL_CRA = 21,
-  NAL_RSV_IRAP_23 = 23,
-  NAL_VPS = 32,
-  NAL_SPS = 33,
-  NAL_PPS = 34,
-  NAL_AUD = 35,
-  NAL_EOS = 36,
-  NAL_EOB = 37,
-  NAL_FILLER = 38,
-  NAL_PREFIX_SEI = 39,
-  NAL_SUFFIX_SEI = 40,
-};
-
-inline bool is_slice(unsigned type) {
-  return type < 10 || (type >= NAL_BLA_W_LP && type <= NAL_CRA);
-}
-inline bool is_irap(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
-inline bool is_rasl(unsigned type) { return type == NAL_RASL_N || type == NAL_RASL_R; }
-inline bool is_sub_layer_non_reference(unsigned type) {
-  return type <= NAL_RASL_N && type % 2 == 0;
-}
 
 class stream_decoder final : public decoder_c, private picture_sink {
  public:

@@ -64,15 +64,17 @@ void mark_prediction_edges(CodingTree& tree, const coding_unit_t& cu) {
   }
 }
 
+// Rows of up to 16 records are written in groups of four, the rest one by one: calls of memmove for
+// a few dozen bytes would cost more than the bytes.
 void store_pu_motion(CodingTree& tree, int x, int y, int width, int height,
                      const pu_motion_t& motion) {
-  pu_motion_t* const first = tree.motion + static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2);
-  const unsigned length = static_cast<unsigned>(width) >> 2;
-  std::fill_n(first, length, motion);
-  pu_motion_t* row = first;
-  for (int rows = (height >> 2) - 1; rows > 0; --rows) {
-    row += tree.stride4;
-    std::copy_n(first, length, row);
+  const pu_motion_t four[4] = {motion, motion, motion, motion};
+  pu_motion_t* row = tree.motion + static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2);
+  for (int rows = height >> 2; rows > 0; --rows, row += tree.stride4) {
+    pu_motion_t* unit = row;
+    int length = width >> 2;
+    for (; length >= 4; length -= 4, unit += 4) std::memcpy(unit, four, sizeof four);
+    for (; length > 0; --length, ++unit) std::memcpy(unit, four, sizeof *four);
   }
 }
 

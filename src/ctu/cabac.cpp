@@ -31,16 +31,17 @@ constexpr uint8_t kTransIdxLps[64] = {
     18, 18, 19, 19, 21, 21, 22, 22, 23, 24, 24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30,
     31, 32, 32, 33, 33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
 
-constexpr std::array<cabac_state_t, 128> make_states() {
-  std::array<cabac_state_t, 128> states = {};
-  for (unsigned context = 0; context < 128; ++context) {
-    const unsigned pStateIdx = context >> 1, valMps = context & 1;
-    cabac_state_t& state = states[context];
-    for (unsigned i = 0; i < 4; ++i) state.range_lps[i] = kRangeTabLps[pStateIdx][i];
+using state_table_t = std::array<std::array<uint8_t, 8>, 128>;
+
+constexpr state_table_t make_states() {
+  state_table_t states = {};
+  for (unsigned variable = 0; variable < 128; ++variable) {
+    const unsigned pStateIdx = variable >> 1, valMps = variable & 1;
     const unsigned more = pStateIdx < 62 ? pStateIdx + 1 : pStateIdx;
-    state.next[0] = static_cast<uint8_t>(more << 1 | valMps);
-    state.next[1] =
-        static_cast<uint8_t>(kTransIdxLps[pStateIdx] << 1 | (pStateIdx == 0 ? valMps ^ 1 : valMps));
+    const unsigned less = kTransIdxLps[pStateIdx];
+    states[variable][0] = static_cast<uint8_t>(more << 1 | valMps);
+    states[variable][1] = static_cast<uint8_t>(less << 1 | (pStateIdx == 0 ? valMps ^ 1 : valMps));
+    for (unsigned i = 0; i < 4; ++i) states[variable][4 + i] = kRangeTabLps[pStateIdx][i];
   }
   return states;
 }
@@ -127,7 +128,7 @@ constexpr std::array<uint32_t, 256> make_reciprocals() {
 
 }  // namespace
 
-constinit const std::array<cabac_state_t, 128> cabac_states = make_states();
+constinit const state_table_t cabac_states = make_states();
 constinit const std::array<uint32_t, 256> cabac_range_reciprocals = make_reciprocals();
 
 void cabac_t::init_contexts(unsigned table_index, int SliceQpY) {

@@ -2,7 +2,6 @@
 // The arithmetic decoder of slice data, with its context variables.
 
 #include <array>
-#include <bit>
 #include <cstdint>
 #include <cstring>
 
@@ -41,13 +40,10 @@ enum cabac_context : uint8_t {
   CTX_COUNT = 155,
 };
 
-// What a context variable leads to. The variable is pStateIdx << 1 | valMps.
-struct cabac_state_t {
-  uint8_t range_lps[4];  // by qRangeIdx
-  uint8_t next[2];       // after the more probable value, after the other
-  uint8_t padding[2];
-};
-extern const std::array<cabac_state_t, 128> cabac_states;
+// What a context variable, pStateIdx << 1 | valMps, leads to: its next value after the more
+// probable bin (0) and after the other (1), and the range of the less probable one by ivlCurrRange
+// >> 6 (4 to 7).
+extern const std::array<std::array<uint8_t, 8>, 128> cabac_states;
 
 // ceil(2^39 / ivlCurrRange), by ivlCurrRange - 256.
 extern const std::array<uint32_t, 256> cabac_range_reciprocals;
@@ -74,24 +70,55 @@ struct cabac_engine_t {
   }
 
   uint32_t decode_decision(uint8_t& context) {
-    const uint32_t mps = context & 1;
-    const cabac_state_t& state = cabac_states[context];
-    const uint32_t range_lps = state.range_lps[(range >> 6) & 3];
+    const uint32_t variable = context;
+    const auto& state = cabac_states[variable];
+    const uint32_t range_lps = state[range >> 6];
     const uint32_t range_mps = range - range_lps;
     const uint64_t threshold = uint64_t{range_mps} << kOffsetShift;
     if (value < threshold) {
-      context = state.next[0];
+      context = state[0];
       const unsigned shift = range_mps >> 8 ^ 1;
       range = range_mps << shift;
       consume(shift);
-      return mps;
+      return variable & 1;
     }
-    context = state.next[1];
-    const unsigned shift = std::countl_zero(range_lps) - 23;
+    context = state[1];
+    const unsigned shift = normalising_shift(range_lps);
     range = range_lps << shift;
     value -= threshold;
     consume(shift);
-    return mps ^ 1;
+    return ~variable & 1;
+  }
+
+  // The same without a branch on the outcome, for bins that are hard to predict.
+  uint32_t decode_even_decision(uint8_t& context) {
+    uint32_t variable = context;
+    const auto& state = cabac_states[variable];
+    const uint32_t range_lps = state[range >> 6];
+    uint32_t next_variable = state[0];
+    const uint32_t next_lps = state[1];
+    range -= range_lps;
+    const uint64_t threshold = uint64_t{range} << kOffsetShift;
+    uint64_t shift = range >> 8 ^ 1;
+    const uint64_t shift_lps = normalising_shift(range_lps);
+    uint64_t difference = value;
+    uint32_t more;
+    __asm__(
+        "subq %[threshold], %[difference]\n\t"
+        "cmovaeq %[difference], %[value]\n\t"
+        "cmovael %[range_lps], %[range]\n\t"
+        "cmovaeq %[shift_lps], %[shift]\n\t"
+        "cmovael %[next_lps], %[next]\n\t"
+        "sbbl %[more], %[more]"
+        : [difference] "+&r"(difference), [value] "+&r"(value), [range] "+&r"(range),
+          [shift] "+&r"(shift), [next] "+&r"(next_variable), [more] "=&r"(more)
+        : [threshold] "r"(threshold), [range_lps] "r"(range_lps), [shift_lps] "r"(shift_lps),
+          [next_lps] "r"(next_lps)
+        : "cc");
+    context = static_cast<uint8_t>(next_variable);
+    range <<= shift;
+    consume(shift);
+    return ~(variable ^ more) & 1;
   }
 
   uint32_t decode_bypass() {
@@ -136,9 +163,13 @@ struct cabac_engine_t {
   }
 
   // The engine has read 9 bits and one for each shift since; what follows is byte-aligned.
-  const uint8_t* position() const { return next - (54 - std::countr_zero(value)) / 8; }
+  const uint8_t* position() const { return next - (54 - __builtin_ctzll(value)) / 8; }
 
  private:
+  // Makes a range have 9 bits; it is never 0.
+  static unsigned normalising_shift(uint32_t range) {
+    return 8 - (31 ^ static_cast<unsigned>(__builtin_clz(range)));
+  }
   void consume(unsigned bits) {
     value <<= bits;
     if (static_cast<uint32_t>(value) == 0) [[unlikely]]

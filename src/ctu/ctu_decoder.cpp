@@ -132,7 +132,7 @@ template <class S>
 void CtuDecoder<L, C>::reconstruct_block(unsigned cIdx, int x, int y, unsigned log2_size,
                                          unsigned mode, bool coded) {
   S* const dst = ctu_->picture.template work_at<S>(cIdx, x, y);
-  if (coded) residual_.decode(cabac, describe_block(cIdx, log2_size, mode));
+  if (coded) decode_residual(cIdx, log2_size, mode);
   if (cu_.intra) predict_intra(dst, cIdx, x, y, log2_size, mode);
   if (coded) residual_.add_residual(dst, ctu_->picture.geometry(cIdx).stride);
 }

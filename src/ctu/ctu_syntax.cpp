@@ -200,8 +200,7 @@ void CtuSyntax::start_transform_unit(int x, int y, unsigned log2_size, bool cbf_
       EDGE_TRANSFORM_TOP | (y == cu_.y ? EDGE_PREDICTION_TOP : 0), cbf_luma ? EDGE_CODED : 0);
 }
 
-transform_block_t CtuSyntax::describe_block(unsigned cIdx, unsigned log2_size,
-                                            unsigned mode) const {
+void CtuSyntax::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode) {
   const sps_t& sps = ctu_->sps;
   transform_block_t block;
   block.log2_size = static_cast<uint8_t>(log2_size);
@@ -221,7 +220,7 @@ transform_block_t CtuSyntax::describe_block(unsigned cIdx, unsigned log2_size,
     block.bit_depth = sps.BitDepthC;
     block.qp = derive_qp_c(QpY_, chroma_qp_offset_[cIdx - 1], sps.QpBdOffsetC);
   }
-  return block;
+  residual_.decode(cabac, block);
 }
 
 }  // namespace dec_hevc_core

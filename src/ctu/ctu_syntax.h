@@ -41,8 +41,8 @@ class CtuSyntax : public BaseCtuDecoder {
   unsigned decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size, unsigned trafoDepth);
   // Reads the unit's cu_qp_delta if it is due, and marks its borders.
   void start_transform_unit(int x, int y, unsigned log2_size, bool cbf_luma, unsigned chroma_cbf);
-  // What residual coding has to know of a block of component cIdx.
-  transform_block_t describe_block(unsigned cIdx, unsigned log2_size, unsigned mode) const;
+  // Reads the coefficients of a block of component cIdx, predicted with `mode` if it is intra.
+  void decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode);
 
   const CtuContext* ctu_ = nullptr;
   const Segment* segment_ = nullptr;

@@ -21,6 +21,12 @@ struct transform_block_t {
   int8_t qp;  // qP, with the component's QpBdOffset added: never negative
 };
 
+// The lists in force, in the layout of scaling_list_t.
+struct scaling_lists_t {
+  const uint8_t (*factors)[64] = nullptr;  // null: every factor is 16
+  const uint8_t* dc = nullptr;
+};
+
 // Decodes the coefficients of a block whose coded flag is 1 and keeps them, scaled, until
 // add_residual. Prediction may happen in between.
 class residual_decoder {
@@ -50,8 +56,7 @@ class residual_decoder {
 
   bool sign_data_hiding_enabled_ = false;
   bool transform_skip_enabled_ = false;
-  const uint8_t (*scaling_factor_)[64] = nullptr;  // null: flat
-  const uint8_t* scaling_factor_dc_ = nullptr;
+  scaling_lists_t scaling_lists_;
 };
 
 }  // namespace dec_hevc_core

@@ -98,6 +98,15 @@ inline void fill_row(S* dst, S sample) {
   for (int i = 0; i < N; i += kBytes / sizeof(S)) __builtin_memcpy(dst + i, &v, kBytes);
 }
 
+// A vector of zeros but for its first sample.
+template <class V>
+inline V only_first(int sample) {
+#ifdef __AVX2__
+  if constexpr (sizeof(V) == 32) return (V)_mm256_zextsi128_si256(_mm_cvtsi32_si128(sample));
+#endif
+  if constexpr (sizeof(V) == 16) return (V)_mm_cvtsi32_si128(sample);
+}
+
 // Copies a row again and again, with first samples from a column. No row is touched twice: the
 // residual is added next, and a load that needs the bytes of several stores has to wait for them.
 template <class S, int N>
@@ -106,9 +115,9 @@ inline void repeat_row(S* dst, ptrdiff_t stride, int rows, const S* row, const S
   constexpr int kBytes = kRowPart<S, N>;
   V rest;
   __builtin_memcpy(&rest, row, sizeof(rest));
-  rest[0] = 0;
+  rest &= ~only_first<V>(static_cast<S>(-1));
   for (int y = 0; y < rows; ++y, dst += stride) {
-    const V v = rest | V{column[y]};
+    const V v = rest | only_first<V>(column[y]);
     __builtin_memcpy(dst, &v, kBytes);
     if constexpr (kBytes < N * sizeof(S)) {
       __builtin_memcpy(dst + N / 2, row + N / 2, kBytes);
@@ -184,10 +193,54 @@ void predict_vertical(S* dst, ptrdiff_t stride, S* top, S* left, unsigned, unsig
 // ---- Angular ------------------------------------------------------------------------------------
 
 // a + (b - a) * fraction / 32, rounded.
-template <class V>
+template <class S, class V>
 inline V between(V a, V b, V fraction) {
+#ifndef __SSSE3__
+  if (sizeof(S) == 1) return ((32 - fraction) * a + fraction * b + 16) >> 5;
+#endif
   return a + rounded_product(b - a, fraction << 10);
 }
+
+#ifdef __SSSE3__
+inline lanes8_t shuffle(lanes8_t v, lanes8_t index) {
+  return (lanes8_t)_mm_shuffle_epi8((__m128i)v, (__m128i)index);
+}
+inline lanes8_t sum_pairs(lanes8_t bytes, lanes8_t weights) {
+  return (lanes8_t)_mm_maddubs_epi16((__m128i)bytes, (__m128i)weights);
+}
+#ifdef __AVX2__
+inline lanes16_t shuffle(lanes16_t v, lanes16_t index) {
+  return (lanes16_t)_mm256_shuffle_epi8((__m256i)v, (__m256i)index);
+}
+inline lanes16_t sum_pairs(lanes16_t bytes, lanes16_t weights) {
+  return (lanes16_t)_mm256_maddubs_epi16((__m256i)bytes, (__m256i)weights);
+}
+#endif
+
+// The same for bytes: each lane holds a and b.
+template <class V>
+inline V between_bytes(V pairs, V fraction) {
+  return rounded_product(sum_pairs(pairs, fraction * 0xff + 32), all<V>(1 << 10));
+}
+
+// As many bytes as the vector has, each between its reference and the next.
+inline void store_between(uint8_t* dst, const uint8_t* from, lanes8_t fraction) {
+  const __m128i a = load_bytes16(from);
+  const __m128i b = load_bytes16(from + 1);
+  const lanes8_t low = between_bytes((lanes8_t)_mm_unpacklo_epi8(a, b), fraction);
+  const lanes8_t high = between_bytes((lanes8_t)_mm_unpackhi_epi8(a, b), fraction);
+  store_bytes16(dst, _mm_packus_epi16((__m128i)low, (__m128i)high));
+}
+#ifdef __AVX2__
+inline void store_between(uint8_t* dst, const uint8_t* from, lanes16_t fraction) {
+  const __m256i a = _mm256_loadu_si256((const __m256i*)from);
+  const __m256i b = _mm256_loadu_si256((const __m256i*)(from + 1));
+  const lanes16_t low = between_bytes((lanes16_t)_mm256_unpacklo_epi8(a, b), fraction);
+  const lanes16_t high = between_bytes((lanes16_t)_mm256_unpackhi_epi8(a, b), fraction);
+  _mm256_storeu_si256((__m256i*)dst, _mm256_packus_epi16((__m256i)low, (__m256i)high));
+}
+#endif
+#endif
 
 // The line of references moves by `angle` / 32 samples from row to row.
 template <class S, int N>
@@ -198,31 +251,25 @@ inline void predict_rows(S* dst, ptrdiff_t stride, const S* main, int angle) {
     position += angle;
     const S* const from = main + (position >> 5);
     const V fraction = all<V>(position & 31);
+#ifdef __SSSE3__
+    if constexpr (sizeof(S) == 1 && N >= kWidest) {
+      for (int i = 0; i < N; i += kWidest) store_between(dst + i, from + i, fraction);
+      continue;
+    }
+#endif
     for (int i = 0; i < N; i += kLanes<V>) {
-      store<N>(dst + i, between(load<V>(from + i), load<V>(from + i + 1), fraction));
+      store<N>(dst + i, between<S>(load<V>(from + i), load<V>(from + i + 1), fraction));
     }
   }
 }
 
 #ifdef __SSSE3__
-inline lanes8_t shuffle(lanes8_t v, lanes8_t index) {
-  return (lanes8_t)_mm_shuffle_epi8((__m128i)v, (__m128i)index);
-}
-inline lanes8_t sum_pairs(lanes8_t bytes, lanes8_t weights) {
-  return (lanes8_t)_mm_maddubs_epi16((__m128i)bytes, (__m128i)weights);
-}
-// Sixteen bytes for each group of eight lanes.
+// Sixteen bytes of references for each group of eight lanes.
 template <class S>
 inline void load_groups(lanes8_t& v, const S* from, const int* first) {
   v = (lanes8_t)load_bytes16(from + first[0]);
 }
 #ifdef __AVX2__
-inline lanes16_t shuffle(lanes16_t v, lanes16_t index) {
-  return (lanes16_t)_mm256_shuffle_epi8((__m256i)v, (__m256i)index);
-}
-inline lanes16_t sum_pairs(lanes16_t bytes, lanes16_t weights) {
-  return (lanes16_t)_mm256_maddubs_epi16((__m256i)bytes, (__m256i)weights);
-}
 template <class S>
 inline void load_groups(lanes16_t& v, const S* from, const int* first) {
   v = (lanes16_t)_mm256_inserti128_si256(_mm256_castsi128_si256(load_bytes16(from + first[0])),
@@ -256,15 +303,15 @@ inline void predict_columns(S* dst, ptrdiff_t stride, const S* main, int angle) 
     const V fraction = position & 31;
     const V pick = sizeof(S) == 1 ? index * 0x101 + 0x100 : index * 0x202 + 0x100;
     for (int y = 0; y < N; y += kRows) {
-      V samples, next;
+      V samples;
       load_groups(samples, main + y, first);
+      samples = shuffle(samples, pick);
       if constexpr (sizeof(S) == 1) {
-        // Bytes i and i + 1 times 32 - fraction and fraction.
-        const V sum = sum_pairs(shuffle(samples, pick), fraction * 0xff + 32);
-        samples = rounded_product(sum, all<V>(1 << 10));
+        samples = between_bytes(samples, fraction);  // reference i came with i + 1
       } else {
+        V next;
         load_groups(next, main + y + 1, first);
-        samples = between(shuffle(samples, pick), shuffle(next, pick), fraction);
+        samples = between<S>(samples, shuffle(next, pick), fraction);
       }
       store<N>(dst + y * stride + x, samples);
       if constexpr (kRows == 2) {

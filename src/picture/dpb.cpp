@@ -188,22 +188,26 @@ picture_c* dpb_c::take_next_waiting(bool by_order_count) {
   return waiting_.remove(next);
 }
 
-// The buffer as the picture after `decode_number` found it when it started: pictures that still
-// waited for output or were still references. Later pictures may have changed the marks since.
-unsigned dpb_c::fullness_after(uint32_t decode_number) const {
-  unsigned count = 0;
+// Whether output could make room for the picture after `decode_number`: the buffer, as that picture
+// found it when it started, was full of references and pictures waiting for output. Later pictures
+// may have changed the marks since. References alone that fill the buffer mean that the stream
+// declares too small a one; the output order is then all there is to keep.
+bool dpb_c::is_full_after(uint32_t decode_number, unsigned size) const {
+  unsigned references = 0;
+  unsigned waiting = 0;
   for (unsigned i = 0; i < pool_count_; ++i) {
     const picture_c& picture = *pool_[i];
     if (picture.reference_count.load(std::memory_order_acquire) == 0 ||
         picture.decode_number > decode_number) {
       continue;
     }
-    bool waits = false;
-    for (unsigned k = 0; k < waiting_.size(); ++k) waits |= waiting_[k] == &picture;
-    count += (waits && for_output(picture)) ||
-             picture.unmarked_at.load(std::memory_order_relaxed) > decode_number;
+    if (picture.unmarked_at.load(std::memory_order_relaxed) > decode_number) {
+      ++references;
+    } else if (for_output(picture)) {
+      for (unsigned k = 0; k < waiting_.size(); ++k) waiting += waiting_[k] == &picture;
+    }
   }
-  return count;
+  return references < size && references + waiting >= size;
 }
 
 void dpb_c::insert_decoded(picture_c& picture) {
@@ -229,7 +233,7 @@ void dpb_c::insert_decoded(picture_c& picture) {
   } else if (rule.successor_outputs_prior) {
     while (waiting_.size()) bump();
   } else if (rule.has_successor) {
-    while (waiting_.size() && fullness_after(picture.decode_number) >= rule.max_buffering) bump();
+    while (waiting_.size() && is_full_after(picture.decode_number, rule.max_buffering)) bump();
   }
 }
 

@@ -64,7 +64,7 @@ class dpb_c {
 
  private:
   picture_c* take_next_waiting(bool by_order_count);
-  unsigned fullness_after(uint32_t decode_number) const;
+  bool is_full_after(uint32_t decode_number, unsigned size) const;
 
   CExtAllacator allocator_;
   unsigned pool_size_ = 1;

@@ -39,10 +39,12 @@ class unit_decoder {
 
  private:
   bool wavefronts() const { return pps_.entropy_coding_sync_enabled_flag; }
-  bool starts_substream(const CtuContext& ctu, uint32_t ts) const {
-    return (wavefronts() && ctu.ctb_x == 0) ||
+  // Whether a tile or a wavefront row begins with the CTB of that tile-scan address.
+  bool starts_substream(uint32_t ts) const {
+    const uint32_t ctb_addr = tiles_.CtbAddrTsToRs[ts];
+    return (wavefronts() && ctb_addr % sps_.PicWidthInCtbsY == 0) ||
            (ts > 0 &&
-            tiles_.tile_of_ctb[ctu.ctb_addr] != tiles_.tile_of_ctb[tiles_.CtbAddrTsToRs[ts - 1]]);
+            tiles_.tile_of_ctb[ctb_addr] != tiles_.tile_of_ctb[tiles_.CtbAddrTsToRs[ts - 1]]);
   }
   // Which of the segment's substreams holds the CTB.
   uint32_t substream_of(const CtuContext& ctu) const {
@@ -89,7 +91,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
                       data + header.entry_point[substream + 1]);
 
   const bool continues = segment_starts && header.dependent_slice_segment_flag;
-  if (!starts_substream(ctu, ts) && continues) {
+  if (!starts_substream(ts) && continues) {
     decoder.continue_slice(segment);
     return;
   }
@@ -103,12 +105,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
 
 void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
   BaseCtuDecoder& decoder = core_.decoder();
-  const bool substream_starts = starts_substream(ctu, ts);
-  // Substreams within a segment are closed by end_of_subset_one_bit.
-  if (substream_starts && !segment_starts && !decoder.cabac.decode_terminate()) {
-    raise_syntax_error();
-  }
-  if (segment_starts || substream_starts) start_substream(ctu, ts, segment_starts);
+  if (segment_starts || starts_substream(ts)) start_substream(ctu, ts, segment_starts);
 
   const bool segment_ended = decoder.decode_ctu(ctu);
   if (wavefronts() && ctu.ctb_x == 1) {
@@ -117,6 +114,10 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
   if (segment_ended != segment_ends) raise_syntax_error();
+  // end_of_subset_one_bit
+  if (!segment_ends && starts_substream(ts + 1) && !decoder.cabac.decode_terminate()) {
+    raise_syntax_error();
+  }
 }
 
 bool unit_decoder::run(const decode_unit_t& unit) {

@@ -73,7 +73,7 @@ class bit_reader_t {
  private:
   static constexpr uint32_t kSlack = 64;  // bytes
 
-  // The next bits from the highest one down: kWindow of the data, the rest zero.
+  // The next bits from the highest one down, at least kWindow of them, then zeros.
   static constexpr unsigned kWindow = 57;
   uint64_t window() const {
     const uint64_t byte = position_ >> 3;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "syntax/element_ranges.h"
+#include "syntax/nal_unit_type.h"
 #include "syntax/parameter_set_derivation.h"
 #include "syntax/pred_weight_table.h"
 #include "syntax/ref_pic_set.h"
@@ -20,16 +21,12 @@ constexpr range_t deblocking_offset_div2{-6, 6};
 constexpr range_t num_entry_point_offsets{0, 439};
 constexpr range_t offset_len_minus1{0, 31};
 
-bool is_irap(unsigned nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 23; }
-bool is_bla(unsigned nal_unit_type) { return nal_unit_type >= 16 && nal_unit_type <= 18; }
-bool is_idr(unsigned nal_unit_type) { return nal_unit_type == 19 || nal_unit_type == 20; }
-bool is_cra(unsigned nal_unit_type) { return nal_unit_type == 21; }
-
 // Whether later pictures count their order from this one: reference pictures of the lowest temporal
 // layer that aren't leading pictures.
 bool anchors_order_count(const nal_header_t& nal) {
   const unsigned type = nal.nal_unit_type;
-  return nal.TemporalId == 0 && (is_irap(type) || (type % 2 == 1 && type != 7 && type != 9));
+  if (nal.TemporalId != 0) return false;
+  return is_irap(type) || (type % 2 == 1 && type != NAL_RADL_R && type != NAL_RASL_R);
 }
 
 active_parameter_sets_t activate(unsigned pps_id, vps_history_t& vps_store,
@@ -141,7 +138,7 @@ void parse_picture_order(slice_segment_header_t& header, const sps_t& sps, bool 
   if (is_idr(nal_unit_type)) return;
   header.slice_pic_order_cnt_lsb = reader.read_bits(sps.log2_max_pic_order_cnt_lsb);
   const bool starts_sequence =
-      is_bla(nal_unit_type) || (is_cra(nal_unit_type) && first_after_start);
+      is_bla(nal_unit_type) || (nal_unit_type == NAL_CRA && first_after_start);
   header.PicOrderCntVal = starts_sequence
                               ? static_cast<int32_t>(header.slice_pic_order_cnt_lsb)
                               : derive_order_count(header, 1u << sps.log2_max_pic_order_cnt_lsb);

@@ -1,0 +1,182 @@
+// Speed of the reconstruction kernels at each level, of the arithmetic decoder and of residual
+// coding.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <memory>
+#include <random>
+
+#include "../tests/residual_encoder.h"
+#include "platform/cpu_features.h"
+#include "recon/recon_kernels.h"
+
+using namespace dec_hevc_core;
+
+namespace {
+
+struct level_t {
+  const char* name;
+  uint32_t features;
+};
+constexpr level_t kLevels[] = {{"plain", 0}, {"sse2", CPU_SSE2}, {"avx2", CPU_SSE2 | CPU_AVX2}};
+
+template <class S>
+const recon_kernels_t<S>& kernels(unsigned level) {
+  detect_cpu_features(kLevels[level].features);
+  init_recon_kernels();
+  if constexpr (sizeof(S) == 1) {
+    return recon_kernel_table.samples8;
+  } else {
+    return recon_kernel_table.samples16;
+  }
+}
+
+// `inputs` columns and rows hold coefficients.
+template <class S>
+void inverse_dct(benchmark::State& state, unsigned level, unsigned log2, unsigned inputs) {
+  const recon_kernels_t<S>& k = kernels<S>(level);
+  alignas(64) S samples[32 * 32] = {};
+  alignas(16) int16_t coefficients[32 * 32] = {};
+  for (auto _ : state) {
+    for (unsigned i = 0; i < inputs; ++i) coefficients[(i << log2) + i] = 99;
+    k.inverse_dct[log2 - 2](samples, 32, coefficients, inputs, inputs, sizeof(S) == 1 ? 8 : 10);
+    benchmark::ClobberMemory();
+  }
+}
+template <class S>
+void add_dc(benchmark::State& state, unsigned level, unsigned log2) {
+  const recon_kernels_t<S>& k = kernels<S>(level);
+  alignas(64) S samples[32 * 32] = {};
+  for (auto _ : state) {
+    k.add_dc[log2 - 2](samples, 32, 3, sizeof(S) == 1 ? 8 : 10);
+    benchmark::ClobberMemory();
+  }
+}
+
+template <class S>
+void register_kernels(const std::string& samples) {
+  for (unsigned level = 0; level < std::size(kLevels); ++level) {
+    detect_cpu_features(~0u);
+    if (cpu_has(kLevels[level].features) != kLevels[level].features) continue;
+    for (unsigned log2 = 2; log2 <= 5; ++log2) {
+      const std::string suffix =
+          std::to_string(1 << log2) + "/" + samples + "/" + kLevels[level].name;
+      for (unsigned inputs = 4; inputs <= 1u << log2; inputs *= 2)
+        benchmark::RegisterBenchmark(
+            ("inverse_dct/" + std::to_string(inputs) + "_of_" + suffix).c_str(), inverse_dct<S>,
+            level, log2, inputs);
+      benchmark::RegisterBenchmark(("add_dc/" + suffix).c_str(), add_dc<S>, level, log2);
+    }
+  }
+}
+
+// Blocks as a video encoder leaves them: most energy in the low frequencies, most levels 1.
+struct residual_stream {
+  struct entry {
+    transform_block_t block;
+    std::vector<int> levels;
+  };
+  std::vector<entry> blocks;
+  cabac_encoder encoder;
+  uint8_t first_contexts[CTX_COUNT];
+  size_t size;
+
+  explicit residual_stream(double strength) {
+    std::mt19937 random(1);
+    std::exponential_distribution<double> laplace(1);
+    cabac_t cabac;
+    cabac.init_contexts(0, 30);
+    std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), encoder.contexts);
+    std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), first_contexts);
+    const residual_switches switches = {true, false, false};
+    while (blocks.size() < 4000) {
+      entry e = {{static_cast<uint8_t>(std::min(2 + random() % 5, 5ul)),
+                  static_cast<uint8_t>(random() % 3), 8, SCAN_DIAGONAL, false, false, 30},
+                 {}};
+      if (e.block.log2_size == 5) e.block.cIdx = 0;
+      const unsigned size = 1u << e.block.log2_size;
+      const double scale = strength * laplace(random);
+      const double decay = 0.2 + 0.3 * laplace(random);
+      bool coded = false;
+      for (unsigned y = 0; y < size; ++y) {
+        for (unsigned x = 0; x < size; ++x) {
+          const double value = scale * laplace(random) * std::exp(-decay * (x + y));
+          const int level = static_cast<int>(value + 0.3);
+          e.levels.push_back(random() % 2 ? level : -level);
+          coded |= level != 0;
+        }
+      }
+      if (!coded) continue;
+      residual_encoder::encode(encoder, e.block, switches, e.levels);
+      blocks.push_back(std::move(e));
+    }
+    encoder.encode_terminate(1);
+    size = encoder.bytes.size();
+    encoder.bytes.resize(size + 64);
+  }
+};
+
+void residual_decode(benchmark::State& state, double strength) {
+  const residual_stream stream(strength);
+  const auto sps = std::make_unique<sps_t>();
+  const auto pps = std::make_unique<pps_t>();
+  pps->sign_data_hiding_enabled_flag = 1;
+  const auto decoder = std::make_unique<residual_decoder>();
+  decoder->start_picture(*sps, *pps);
+  kernels<uint8_t>(2);
+  std::vector<uint8_t> samples(32 * 32);
+  cabac_t cabac;
+  for (auto _ : state) {
+    std::copy(std::begin(stream.first_contexts), std::end(stream.first_contexts), cabac.contexts);
+    cabac.start(stream.encoder.bytes.data(), stream.encoder.bytes.data() + stream.size);
+    for (const auto& entry : stream.blocks) {
+      decoder->decode(cabac, entry.block);
+      decoder->add_residual(samples.data(), 32);
+    }
+  }
+  state.counters["bins"] = benchmark::Counter(
+      static_cast<double>(stream.encoder.bins) * static_cast<double>(state.iterations()),
+      benchmark::Counter::kIsRate);
+  state.counters["bits"] = benchmark::Counter(
+      8.0 * static_cast<double>(stream.size) * static_cast<double>(state.iterations()),
+      benchmark::Counter::kIsRate);
+  state.counters["bins/block"] =
+      static_cast<double>(stream.encoder.bins) / static_cast<double>(stream.blocks.size());
+}
+
+// Decisions alone: one in `rarity` has the less probable value.
+void decisions(benchmark::State& state, unsigned rarity) {
+  cabac_encoder encoder;
+  cabac_t cabac;
+  cabac.init_contexts(0, 30);
+  std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), encoder.contexts);
+  std::mt19937 random(1);
+  constexpr unsigned kBins = 100000;
+  for (unsigned i = 0; i < kBins; ++i) encoder.encode_decision(i % 8, random() % rarity == 0);
+  encoder.encode_terminate(1);
+  const size_t size = encoder.bytes.size();
+  encoder.bytes.resize(size + 64);
+  for (auto _ : state) {
+    cabac.init_contexts(0, 30);
+    cabac.start(encoder.bytes.data(), encoder.bytes.data() + size);
+    cabac_engine_t engine = cabac.engine;
+    unsigned ones = 0;
+    for (unsigned i = 0; i < kBins; ++i) ones += engine.decode_decision(cabac.contexts[i % 8]);
+    benchmark::DoNotOptimize(ones);
+  }
+  state.SetItemsProcessed(static_cast<int64_t>(state.iterations()) * kBins);
+}
+
+const int registered = [] {
+  register_kernels<uint8_t>("8bit");
+  register_kernels<uint16_t>("10bit");
+  benchmark::RegisterBenchmark("cabac/decisions/1_in_2", decisions, 2);
+  benchmark::RegisterBenchmark("cabac/decisions/1_in_20", decisions, 20);
+  benchmark::RegisterBenchmark("residual/weak", residual_decode, 2.0);
+  benchmark::RegisterBenchmark("residual/medium", residual_decode, 6.0);
+  benchmark::RegisterBenchmark("residual/strong", residual_decode, 40.0);
+  return 0;
+}();
+
+}  // namespace

@@ -1,0 +1,82 @@
+#pragma once
+// The scan orders of transform coefficients, and what context derivation takes from a position.
+
+#include <cstdint>
+
+#include "ctu/residual_coding.h"
+
+namespace dec_hevc_core {
+
+// Indexed by scan_class first.
+struct coefficient_scan_t {
+  // Positions of a 4x4 sub-block, y << 2 | x, and back.
+  uint8_t position[3][16];
+  uint8_t index[3][16];
+  // Sub-blocks of a transform block, y << 3 | x, by the block's log2 size - 2, and back.
+  uint8_t sub_block_position[3][4][64];
+  uint8_t sub_block_index[3][4][64];
+  // Where the positions of a sub-block lie in a block of that size.
+  uint8_t offset[3][4][16];
+  // ctxInc of sig_coeff_flag, without what the whole sub-block shares: 4x4 blocks, then larger ones
+  // by the coded_sub_block_flags to the right (1) and below (2).
+  uint8_t sig_context[3][5][16];
+};
+
+consteval void make_scan(unsigned scan, unsigned size, unsigned shift, uint8_t* positions) {
+  if (scan == SCAN_DIAGONAL) {
+    for (unsigned diagonal = 0; diagonal < 2 * size - 1; ++diagonal) {
+      for (unsigned x = 0; x <= diagonal; ++x) {
+        const unsigned y = diagonal - x;
+        if (x < size && y < size) *positions++ = static_cast<uint8_t>(y << shift | x);
+      }
+    }
+    return;
+  }
+  for (unsigned i = 0; i < size * size; ++i) {
+    const unsigned major = i / size, minor = i % size;
+    *positions++ = static_cast<uint8_t>(scan == SCAN_VERTICAL ? minor << shift | major
+                                                              : major << shift | minor);
+  }
+}
+
+consteval unsigned sig_context_pattern(unsigned coded_neighbours, unsigned x, unsigned y) {
+  switch (coded_neighbours) {
+    case 0:
+      return x + y == 0 ? 2 : x + y < 3 ? 1 : 0;
+    case 1:
+      return y == 0 ? 2 : y == 1 ? 1 : 0;
+    case 2:
+      return x == 0 ? 2 : x == 1 ? 1 : 0;
+    default:
+      return 2;
+  }
+}
+
+consteval coefficient_scan_t make_coefficient_scan() {
+  constexpr uint8_t kCtxIdxMap[16] = {0, 1, 4, 5, 2, 3, 4, 5, 6, 6, 8, 8, 7, 7, 8, 8};
+  coefficient_scan_t tables = {};
+  for (unsigned scan = 0; scan < 3; ++scan) {
+    make_scan(scan, 4, 2, tables.position[scan]);
+    for (unsigned i = 0; i < 16; ++i) {
+      const unsigned position = tables.position[scan][i], x = position & 3, y = position >> 2;
+      tables.index[scan][position] = static_cast<uint8_t>(i);
+      for (unsigned size = 0; size < 4; ++size)
+        tables.offset[scan][size][i] = static_cast<uint8_t>(y << (size + 2) | x);
+      tables.sig_context[scan][0][i] = kCtxIdxMap[position];
+      for (unsigned neighbours = 0; neighbours < 4; ++neighbours)
+        tables.sig_context[scan][1 + neighbours][i] =
+            static_cast<uint8_t>(sig_context_pattern(neighbours, x, y));
+    }
+    for (unsigned size = 0; size < 4; ++size) {
+      make_scan(scan, 1u << size, 3, tables.sub_block_position[scan][size]);
+      for (unsigned i = 0; i < 1u << 2 * size; ++i)
+        tables.sub_block_index[scan][size][tables.sub_block_position[scan][size][i]] =
+            static_cast<uint8_t>(i);
+    }
+  }
+  return tables;
+}
+
+inline constexpr coefficient_scan_t kScan = make_coefficient_scan();
+
+}  // namespace dec_hevc_core
