@@ -162,7 +162,7 @@ void store_vertical(uint8_t* q0, ptrdiff_t stride, const luma_t& luma) {
   const auto store = [&](int line, __m128i two_lines) {
     uint8_t* const to = q0 - 4 + line * stride;
     _mm_storel_epi64(reinterpret_cast<__m128i*>(to), two_lines);
-    _mm_storeh_pd(reinterpret_cast<double*>(to + stride), _mm_castsi128_pd(two_lines));
+    _mm_storeh_pi(reinterpret_cast<__m64*>(to + stride), _mm_castsi128_ps(two_lines));
   };
   for (int i = 0; i < 4; ++i) {
 #ifdef __AVX2__
