@@ -82,7 +82,8 @@ void stream_decoder::process_nal_unit(uint32_t& state_word) {
     case NAL_PREFIX_SEI:
       return process_sei(reader, *next_);
     case NAL_SUFFIX_SEI:
-      if (current_) process_sei(reader, *current_);
+      // That of a lost picture must not describe its predecessor.
+      if (current_ && !picture_lost_) process_sei(reader, *current_);
       return;
     case NAL_EOS:
     case NAL_EOB:
