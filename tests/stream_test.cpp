@@ -9,14 +9,15 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
-#include <cstring>
 #include <fstream>
 #include <iostream>
 #include <random>
 #include <sstream>
 #include <string>
+#include <string_view>
 #include <vector>
 
+#include "counting_host.h"
 #include "hex.h"
 #include "kq_dec_hevc.h"
 #include "picture_hash.h"
@@ -93,19 +94,6 @@ std::vector<Stream> all_streams() {
 
 // ---- The host ----
 
-std::atomic<int> blocks_in_use = 0;
-
-void* counting_malloc(uint64_t size) {
-  void* block = std::malloc(size);
-  if (block != nullptr) ++blocks_in_use;
-  return block;
-}
-
-void counting_free(void* block) {
-  if (block != nullptr) --blocks_in_use;
-  std::free(block);
-}
-
 // What has come out of a stream so far; the callbacks' context.
 struct Output {
   input_stream_t* stream = nullptr;
@@ -172,11 +160,9 @@ uint8_t count_error(uint32_t, void* context) {
 
 void* resources(const char* name) {
   const std::string_view asked = name;
-  if (asked == "malloc") return reinterpret_cast<void*>(counting_malloc);
-  if (asked == "free") return reinterpret_cast<void*>(counting_free);
   if (asked == "pic_output_callback") return reinterpret_cast<void*>(take_picture);
   if (asked == "error_callback") return reinterpret_cast<void*>(count_error);
-  return nullptr;
+  return counting_host::resources(name);
 }
 
 struct Configuration {
@@ -248,7 +234,7 @@ TEST_P(StreamTest, GivesTheKnownPictures) {
     EXPECT_EQ(output.different_from_hash, 0u);
     EXPECT_EQ(hex(output.md5.finish()), expected.md5);
     EXPECT_EQ(output.errors != 0, expected.pictures == 0);
-    EXPECT_EQ(blocks_in_use, 0) << "memory that the library didn't give back";
+    EXPECT_EQ(counting_host::blocks, 0) << "memory that the library didn't give back";
   }
 }
 
