@@ -89,6 +89,7 @@ void stream_decoder::process_nal_unit(uint32_t& state_word) {
       if (next_) process_sei(reader, *next_);
       return;
     case NAL_SUFFIX_SEI:
+      // That of a lost picture must not describe its predecessor.
       if (current_ && !picture_lost_) process_sei(reader, *current_);
       return;
     case NAL_EOS:
