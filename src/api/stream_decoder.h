@@ -27,10 +27,10 @@ class stream_decoder final : public decoder_c, private picture_sink {
 
  private:
   void picture_finished(picture_c& picture) override;
-  void picture_damaged(picture_c&) override { callbacks_.error(KQ_ERROR_DECODING); }
 
   void process_nal_unit(uint32_t& state_word);
   void process_parameter_set(bit_reader_t& reader, uint32_t& state_word);
+  void lose_nal_unit();
   void process_sei(bit_reader_t& reader, picture_c& picture);
   void process_slice_segment(bit_reader_t& reader);
   void refuse_slice_segment();
