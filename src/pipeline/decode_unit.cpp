@@ -120,10 +120,11 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
   if (segment_ended != segment_ends) raise_syntax_error();
+  const bool substream_ends = segment_ends || starts_substream(ts + 1);
   // end_of_subset_one_bit
-  if (!segment_ends && starts_substream(ts + 1) && !decoder.cabac.decode_terminate()) {
-    raise_syntax_error();
-  }
+  if (substream_ends && !segment_ends && !decoder.cabac.decode_terminate()) raise_syntax_error();
+  // Damage that kept to the syntax seldom ends where the data does.
+  if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) raise_syntax_error();
 }
 
 void unit_decoder::run(const decode_unit_t& unit) {
