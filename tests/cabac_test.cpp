@@ -129,5 +129,22 @@ TEST(Cabac, EndsBehindTheData) {
   EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_terminate(), syntax_error);
 }
 
+// An offset outside the range would let several bypass bins at once give too high a number.
+TEST(Cabac, RefusesAnOffsetOutsideTheRange) {
+  const struct {
+    uint8_t data[2];
+    bool accepted;
+  } cases[] = {{{0xFE, 0x80}, true}, {{0xFF, 0x00}, false}, {{0xFF, 0x80}, false}};
+  for (const auto& c : cases) {
+    cabac_t cabac;
+    if (c.accepted) {
+      cabac.start(c.data, c.data + 2);
+      EXPECT_LT(cabac.decode_bypass_bins(5), 32u);
+    } else {
+      EXPECT_THROW(cabac.start(c.data, c.data + 2), syntax_error);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace dec_hevc_core

@@ -168,6 +168,7 @@ TEST_F(ResidualCoding, SurvivesDamage) {
     std::vector<uint8_t> noise(300);
     for (size_t i = 0; i + 64 < noise.size(); ++i)
       noise[i] = static_cast<uint8_t>(round % 3 == 0 ? 0xFF : random_());
+    noise[0] &= 0x7F;  // the engine refuses to start with 0xFF
     cabac_t cabac;
     cabac.init_contexts(round % 3, 20);
     cabac.start(noise.data(), noise.data() + noise.size() - 64);
