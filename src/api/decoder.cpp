@@ -1,6 +1,7 @@
 #include "api/decoder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "api/kernels.h"
 #include "api/stream_decoder.h"
@@ -42,9 +43,8 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
   const uint8_t* cursor = data;
   const uint8_t* const end = data + size;
   stop_ = delivered_ = finished_in_call_ = false;
-  while (!stop_ && !delivered_ && cursor < end) {
+  while (!stop_ && !delivered_ && cursor < end && acquire_next()) {
     try {
-      if (!acquire_next()) break;
       const uint8_t* const before = cursor;
       bool complete = extractor_.feed(cursor, end);
       position_ += static_cast<uint32_t>(cursor - before);
@@ -54,15 +54,21 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
       if (!complete) break;
       if (extractor_.size() > 0) process_nal_unit(state_word);
     } catch (const std::bad_alloc&) {
-      state_word |= KQ_STATE_ERROR;
-      callbacks_.error(KQ_ERROR_MEMORY);
+      memory_failed_ = true;
     }
     extractor_.end_nal_unit();
     nal_position_ = position_;
     if (!delivered_) deliver_output();
   }
   if (!ends && cursor == end && settings_.input_mode == 2) end_access_unit();
+  if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
   return ends ? cursor < end : static_cast<uint64_t>(cursor - data);
+}
+
+bool stream_decoder::report_memory_failure() {
+  if (!std::exchange(memory_failed_, false)) return false;
+  callbacks_.error(KQ_ERROR_MEMORY);
+  return true;
 }
 
 void stream_decoder::process_nal_unit(uint32_t& state_word) {
@@ -80,7 +86,8 @@ void stream_decoder::process_nal_unit(uint32_t& state_word) {
     case NAL_PPS:
       return process_parameter_set(reader, state_word);
     case NAL_PREFIX_SEI:
-      return process_sei(reader, *next_);
+      if (next_) process_sei(reader, *next_);
+      return;
     case NAL_SUFFIX_SEI:
       // That of a lost picture must not describe its predecessor.
       if (current_ && !picture_lost_) process_sei(reader, *current_);
