@@ -54,7 +54,7 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
       if (!complete) break;
       if (extractor_.size() > 0) process_nal_unit(state_word);
     } catch (const std::bad_alloc&) {
-      memory_failed_ = true;
+      lose_nal_unit();
     }
     extractor_.end_nal_unit();
     nal_position_ = position_;
@@ -113,30 +113,50 @@ void stream_decoder::process_sei(bit_reader_t& reader, picture_c& picture) {
 // ---- Parameter sets ----
 
 void stream_decoder::process_parameter_set(bit_reader_t& reader, uint32_t& state_word) {
+  const auto process = [&](auto& store, auto parse, auto is_supported, auto report_to_host) {
+    const auto* record = parse(store, reader);
+    if (record && is_supported(*record)) {
+      stop_ = report_to_host(*record) != 0;
+    } else {
+      store.drop(store.parsed_id);
+      state_word |= KQ_STATE_ERROR;
+    }
+  };
   switch (nal_header_.nal_unit_type) {
     case NAL_VPS:
-      if (const vps_t* vps = parse_vps(vps_store_, reader)) {
-        stop_ = callbacks_.vps(*vps) != 0;
-        return;
-      }
-      vps_store_.drop(vps_store_.parsed_id);
-      break;
+      return process(
+          vps_store_, parse_vps, [](const vps_t&) { return true; },
+          [this](const vps_t& vps) { return callbacks_.vps(vps); });
     case NAL_SPS:
-      if (const sps_t* sps = parse_sps(sps_store_, reader); sps && check_sps_support(*sps)) {
-        stop_ = callbacks_.sps(*sps) != 0;
-        return;
-      }
-      sps_store_.drop(sps_store_.parsed_id);
-      break;
+      return process(
+          sps_store_, parse_sps, [this](const sps_t& sps) { return check_sps_support(sps); },
+          [this](const sps_t& sps) { return callbacks_.sps(sps); });
     case NAL_PPS:
-      if (const pps_t* pps = parse_pps(pps_store_, reader); pps && check_pps_support(*pps)) {
-        stop_ = callbacks_.pps(*pps) != 0;
-        return;
-      }
-      pps_store_.drop(pps_store_.parsed_id);
-      break;
+      return process(
+          pps_store_, parse_pps, [this](const pps_t& pps) { return check_pps_support(pps); },
+          [this](const pps_t& pps) { return callbacks_.pps(pps); });
   }
-  state_word |= KQ_STATE_ERROR;
+}
+
+// Memory ran out before the NAL unit was through. Nothing older may stand in for what it held.
+void stream_decoder::lose_nal_unit() {
+  memory_failed_ = true;
+  if (extractor_.size() == 0) {
+    // Only slices are so large that they don't fit the extractor.
+    sequence_lost_ = true;
+    return;
+  }
+  switch (nal_header_.nal_unit_type) {
+    case NAL_VPS:
+      return vps_store_.drop_all();
+    case NAL_SPS:
+      return sps_store_.drop_all();
+    case NAL_PPS:
+      return pps_store_.drop_all();
+  }
+  if (is_slice(nal_header_.nal_unit_type) && header_.first_slice_segment_in_pic_flag) {
+    lose_picture();
+  }
 }
 
 bool stream_decoder::check_sps_support(const sps_t& sps) const {

@@ -87,10 +87,7 @@ bool stream_decoder::starts_sequence() const {
 
 // Makes the prepared picture the current one and hands its predecessor to the engine.
 void stream_decoder::start_picture(const active_parameter_sets_t& active) {
-  if (!next_) {
-    lose_picture();
-    throw std::bad_alloc();
-  }
+  if (!next_) throw std::bad_alloc();
   picture_c& picture = *next_;
   picture.bind(*active.vps, *active.sps, *active.pps);
   picture.PicOrderCntVal = picture.info.PicOrderCntVal = header_.PicOrderCntVal;

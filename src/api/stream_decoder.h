@@ -31,6 +31,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
 
   void process_nal_unit(uint32_t& state_word);
   void process_parameter_set(bit_reader_t& reader, uint32_t& state_word);
+  void lose_nal_unit();
   void process_sei(bit_reader_t& reader, picture_c& picture);
   void process_slice_segment(bit_reader_t& reader);
   void refuse_slice_segment();

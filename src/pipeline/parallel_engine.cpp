@@ -81,6 +81,7 @@ void parallel_engine::PostprocessingTask::finished() {
   if (!filtered_) {
     release_unit(*job_.picture, unit_);
     job_.picture->set_state(PICTURE_ERROR);
+    engine_.sink_.picture_damaged(*job_.picture);
   }
   engine_.task_finished(job_);
 }
@@ -93,11 +94,20 @@ parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& s
       jobs_(StlAllocatorT<picture_job*>(allocator)),
       pool_(allocator, thread_count) {
   jobs_.reserve(max_pictures);
-  while (jobs_.size() < max_pictures) jobs_.push_back(allocator_.create<picture_job>(allocator_));
+  try {
+    while (jobs_.size() < max_pictures) jobs_.push_back(allocator_.create<picture_job>(allocator_));
+  } catch (...) {
+    destroy_jobs();
+    throw;
+  }
 }
 
 parallel_engine::~parallel_engine() {
   wait_idle();
+  destroy_jobs();
+}
+
+void parallel_engine::destroy_jobs() {
   for (picture_job* job : jobs_) allocator_.destroy(job);
 }
 

@@ -25,6 +25,7 @@ class parallel_engine final : public queue {
   class DecodingTask;
   class PostprocessingTask;
 
+  void destroy_jobs();
   void task_finished(picture_job& job);
   void complete(picture_job& job);
 
