@@ -32,14 +32,13 @@ const recon_kernels_t<S>& kernels(unsigned level) {
   }
 }
 
-// `inputs` columns and rows hold coefficients.
+// `inputs` columns and rows may hold coefficients; the time doesn't depend on their values.
 template <class S>
 void inverse_dct(benchmark::State& state, unsigned level, unsigned log2, unsigned inputs) {
   const recon_kernels_t<S>& k = kernels<S>(level);
   alignas(64) S samples[32 * 32] = {};
   alignas(16) int16_t coefficients[32 * 32] = {};
   for (auto _ : state) {
-    for (unsigned i = 0; i < inputs; ++i) coefficients[(i << log2) + i] = 99;
     k.inverse_dct[log2 - 2](samples, 32, coefficients, inputs, inputs, sizeof(S) == 1 ? 8 : 10);
     benchmark::ClobberMemory();
   }

@@ -53,7 +53,7 @@ INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
                                          Failure{"ra_gop8_idr", {0}, false},
                                          Failure{"ra_gop8_idr", {1, 3}, true},
                                          Failure{"ra_gop8_idr", {1, 3}, false},
-                                         Failure{"tiles_slices_dependent", {1, 3}, true},
-                                         Failure{"slices4_wpp", {2, 3}, true}));
+                                         Failure{"tiles_narrow", {1, 3}, true},
+                                         Failure{"slice_header_extras", {2, 3}, true}));
 
 }  // namespace

@@ -88,11 +88,12 @@ inline std::string displayed_samples(const picture_info_t& picture) {
     plane.width -= (sps.conf_win_left_offset + sps.conf_win_right_offset) * scale;
     plane.height -= (sps.conf_win_top_offset + sps.conf_win_bottom_offset) * scale;
     for (unsigned y = 0; y < plane.height; ++y) {
-      for (unsigned x = 0; x < plane.width; ++x) {
-        const uint8_t* sample = plane.samples + y * plane.stride + x * plane.sample_bytes;
-        samples.push_back(static_cast<char>(sample[0]));
-        if (wide) samples.push_back(static_cast<char>(plane.sample_bytes == 2 ? sample[1] : 0));
+      const char* const row = reinterpret_cast<const char*>(plane.samples + y * plane.stride);
+      if (!wide || plane.sample_bytes == 2) {
+        samples.append(row, size_t{plane.width} * plane.sample_bytes);
+        continue;
       }
+      for (unsigned x = 0; x < plane.width; ++x) samples.append({row[x], 0});
     }
   }
   return samples;

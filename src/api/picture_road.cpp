@@ -262,6 +262,7 @@ void stream_decoder::picture_finished(picture_c& picture) {
   }
   picture.info.decoding_error = picture.has_state(PICTURE_ERROR);
   picture.progress.finish();
+  if (picture.has_state(PICTURE_DATA_DAMAGED)) callbacks_.error(KQ_ERROR_DECODING);
   callbacks_.pic_decoded(picture);
   picture.release_held_references();
   dpb_.insert_decoded(picture);

@@ -27,7 +27,6 @@ class stream_decoder final : public decoder_c, private picture_sink {
 
  private:
   void picture_finished(picture_c& picture) override;
-  void picture_damaged(picture_c&) override { callbacks_.error(KQ_ERROR_DECODING); }
 
   void process_nal_unit(uint32_t& state_word);
   void process_parameter_set(bit_reader_t& reader, uint32_t& state_word);

@@ -164,6 +164,7 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
     coded_right |= (bit & 0xFEFEFEFEFEFEFEFE) >> 1;
     coded_below |= bit >> 8;
 
+    engine.read_ahead();
     if (n > 0) {
       uint8_t* const sub_block_contexts = sig_contexts + (i > 0 ? context_offsets.sig_step : 0);
       const uint8_t* const sig_context =

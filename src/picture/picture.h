@@ -51,6 +51,7 @@ enum picture_state : uint32_t {
   PICTURE_NO_RASL_OUTPUT = 0x100,
   PICTURE_NO_OUTPUT_OF_PRIOR = 0x200,
   PICTURE_OUTPUTS_PRIOR = 0x400,
+  PICTURE_DATA_DAMAGED = 0x800,  // of the errors those in slice data
 };
 
 // What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
