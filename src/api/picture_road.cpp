@@ -96,6 +96,9 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
 
   if (!header_.pic_output_flag) picture.set_state(PICTURE_NOT_OUTPUT);
   const unsigned type = nal_header_.nal_unit_type;
+  // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
+  // Otherwise their own IRAP picture never arrived.
+  if (is_radl(type) && trailing_pictures_ > 1) sequence_lost_ = true;
   if (starts_sequence()) {
     const bool outputs_prior = type != NAL_CRA && !header_.no_output_of_prior_pics_flag;
     picture.set_state(PICTURE_NO_RASL_OUTPUT |
@@ -118,6 +121,8 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
   current_ = next_;
   next_ = nullptr;
   ++decode_counter_;
+  if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
+  trailing_pictures_ += type < NAL_RADL_N;
   next_is_first_ = picture_lost_ = sequence_lost_ = false;
   if (is_irap(type)) {
     last_irap_.no_rasl_output = picture.has_state(PICTURE_NO_RASL_OUTPUT);
