@@ -3,9 +3,7 @@
 namespace dec_hevc_core {
 
 struct parallel_engine::picture_job {
-  explicit picture_job(const CExtAllacator& allocator)
-      : units(StlAllocatorT<decode_unit_t>(allocator)),
-        tasks(StlAllocatorT<DecodingTask>(allocator)) {}
+  explicit picture_job(const CExtAllacator& allocator);
 
   picture_c* picture = nullptr;
   ext_vector<decode_unit_t> units;
@@ -36,6 +34,10 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
   picture_job& job_;
   decode_unit_t unit_;
 };
+
+parallel_engine::picture_job::picture_job(const CExtAllacator& allocator)
+    : units(StlAllocatorT<decode_unit_t>(allocator)),
+      tasks(StlAllocatorT<DecodingTask>(allocator)) {}
 
 // The destructor runs from here on, whatever fails.
 parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
