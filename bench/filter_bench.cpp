@@ -99,8 +99,8 @@ void touch_records(const FilterScene& scene, uint32_t ctb) {
   for (size_t row = y; row < y + scene.sps.ctb_width_in_units4; ++row) {
     for (size_t unit = x; unit < x + scene.sps.ctb_width_in_units4; ++unit) {
       const size_t unit8 = row / 2 * tree.stride8 + unit / 2;
-      sum += tree.motion[row * tree.stride4 + unit].mv[0].x + tree.edge_info[row * tree.stride4 + unit] +
-             tree.cu_info[unit8] + tree.qp_y[unit8];
+      sum += tree.motion[row * tree.stride4 + unit].mv[0].x +
+             tree.edge_info[row * tree.stride4 + unit] + tree.cu_info[unit8] + tree.qp_y[unit8];
     }
   }
   benchmark::DoNotOptimize(sum);

@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "filter_scene.h"
+#include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -408,6 +409,9 @@ TEST(CtuFilter, EqualsPictureWideFilters) {
     options.slices = pick(1, 6);
     options.exemptions = pick(0, 2) == 0;
     options.sao = pick(0, 4) != 0;
+    detect_cpu_features(seed % 4 ? ~0u : 0);
+    init_deblock_kernels();
+    init_sao_kernels();
     for (const bool parallel : {false, true}) {
       SCOPED_TRACE(testing::Message()
                    << "seed " << seed << (parallel ? ", parallel" : "") << ", CTB " << size << ", "

@@ -154,8 +154,8 @@ void FilterKernels::check_sao(int bit_depth) {
     const int width = trial % 3 ? 4 * random_.pick(1, 17) : random_.pick(4, 68);
     const int height = random_.pick(1, 12);
     const int stride = width + random_.pick(0, 20);
-    const int edge_class = random_.pick(0, 4);  // 4: band
-    const ptrdiff_t neighbours[5] = {1, stride, stride + 1, stride - 1, 0};
+    const int edge_class = random_.pick(0, 5);  // 4: band, 5: copy
+    const ptrdiff_t neighbours[6] = {1, stride, stride + 1, stride - 1, 0, 0};
     const ptrdiff_t neighbour = neighbours[edge_class];
     sao_params_t params;
     params.sao_band_position = static_cast<uint8_t>(random_.pick(0, 31));
@@ -173,9 +173,12 @@ void FilterKernels::check_sao(int bit_depth) {
     if (edge_class < 4) {
       plain.edge(expected, from, stride, neighbour, width, height, params, bit_depth);
       kernels.edge(result, from, stride, neighbour, width, height, params, bit_depth);
-    } else {
+    } else if (edge_class == 4) {
       plain.band(expected, from, stride, width, height, params, bit_depth);
       kernels.band(result, from, stride, width, height, params, bit_depth);
+    } else {
+      plain.copy(expected, from, stride, width, height);
+      kernels.copy(result, from, stride, width, height);
     }
     ASSERT_TRUE(std::equal(expected, expected + size, result))
         << "class " << edge_class << ", " << width << "x" << height << ", " << bit_depth << " bits";

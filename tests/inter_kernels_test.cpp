@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "inter/inter_kernels.h"
+#include "inter_reference.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -142,8 +143,8 @@ void for_all_cases(std::initializer_list<int> bit_depths, Check check) {
     for (inter_filter filter : {INTER_LUMA, INTER_CHROMA}) {
       const int fractions = filter == INTER_LUMA ? 4 : 8;
       for (int width : filter == INTER_LUMA ? kLumaWidths : kChromaWidths) {
-        // All fractions at one width; the ends of the tables at the others.
-        const int step = width == 8 ? 1 : fractions / 2 - 1;
+        // One width tries all eighths of a chroma sample.
+        const int step = filter == INTER_LUMA || width == 8 ? 1 : 3;
         for (int fx = 0; fx < fractions; fx += step) {
           for (int fy = 0; fy < fractions; fy += step) {
             const auto mode = static_cast<inter_mode>((fy ? INTER_V : 0) | (fx ? INTER_H : 0));
@@ -159,41 +160,7 @@ void for_all_cases(std::initializer_list<int> bit_depths, Check check) {
   }
 }
 
-// ---- The standard's formulas, for one sample ----
-
-template <class S>
-class standard_prediction {
- public:
-  standard_prediction(const guarded_rows<S>& source, const case_t& c) : source_(source), c_(c) {}
-
-  // predSamplesLX of 8.5.3.3.3 with shift1 = BitDepth - 8, shift2 = 6 and shift3 = 14 - BitDepth.
-  int value(int x, int y) const {
-    const int shift1 = c_.bit_depth - 8;
-    if (!c_.fraction_x && !c_.fraction_y) return ref(x, y) << (14 - c_.bit_depth);
-    if (!c_.fraction_y) return row_sum(x, y) >> shift1;
-    int sum = 0;
-    for (int i = 0; i < c_.taps(); ++i) {
-      const int row = y + i - c_.before();
-      sum += c_.coefficients(c_.fraction_y)[i] *
-             (c_.fraction_x ? row_sum(x, row) >> shift1 : ref(x, row));
-    }
-    return sum >> (c_.fraction_x ? 6 : shift1);
-  }
-
- private:
-  int ref(int x, int y) const { return *source_.at(x + c_.left(), y + c_.above()); }
-  int row_sum(int x, int y) const {
-    int sum = 0;
-    for (int i = 0; i < c_.taps(); ++i) {
-      sum += c_.coefficients(c_.fraction_x)[i] * ref(x + i - c_.before(), y);
-    }
-    return sum;
-  }
-  const guarded_rows<S>& source_;
-  const case_t& c_;
-};
-
-int clip(int value, int bit_depth) { return std::clamp(value, 0, (1 << bit_depth) - 1); }
+// ---- The plain kernels against the standard's formulas ----
 
 template <class S>
 void check_plain_kernels(std::initializer_list<int> bit_depths) {
@@ -228,23 +195,17 @@ void check_plain_kernels(std::initializer_list<int> bit_depths) {
       block.intermediate = &other;
       predict[INTER_AVERAGE][c.mode](block);
 
-      const standard_prediction<S> standard(source, c);
       for (int y = 0; y < c.height; ++y) {
         for (int x = 0; x < c.width; ++x) {
-          const int value = standard.value(x, y);
+          const int value = predSample(
+              c.filter == INTER_LUMA, c.fraction_x, c.fraction_y, depth,
+              [&](int dx, int dy) { return *source.at(x + dx + c.left(), y + dy + c.above()); });
           const int first = other.value[y * kIntermediatePitch + x] + 8192;
           ASSERT_EQ(values.value[y * kIntermediatePitch + x], value - 8192) << c;
-          ASSERT_EQ(*average.at(x, y),
-                    clip((first + value + (1 << (14 - depth))) >> (15 - depth), depth))
-              << c;
-          // At 14 bits the value is a sample already, truncated; the kernels round it.
-          if (depth == 14 && c.mode != INTER_COPY) {
-            ASSERT_GE(*uni.at(x, y), clip(value, depth)) << c;
-            ASSERT_LE(*uni.at(x, y), clip(value + 1, depth)) << c;
-          } else {
-            const int half = depth == 14 ? 0 : 1 << (13 - depth);
-            ASSERT_EQ(*uni.at(x, y), clip((value + half) >> (14 - depth), depth)) << c;
-          }
+          ASSERT_EQ(*average.at(x, y), default_weighted(first, value, depth)) << c;
+          // At 14 bits the kernels round what the standard truncates.
+          const bool rounds_up = depth == 14 && *uni.at(x, y) == Clip1(value + 1, depth);
+          ASSERT_TRUE(rounds_up || *uni.at(x, y) == default_weighted(value, depth)) << c;
         }
       }
     }
@@ -259,12 +220,13 @@ TEST(InterKernels, PlainFollowsTheStandardAbove8Bits) {
 TEST(InterKernels, FourteenBitUniPredictionRounds) {
   inter_kernel_table table;
   install_inter_kernels_plain(table);
-  uint16_t source[4] = {0, 1, 0, 0};
-  uint16_t dst[4] = {};
+  const uint16_t source[4] = {0, 1, 0, 0};
+  uint16_t sample = 0;
+  pred_intermediate_t unused;
   const inter_block_t<uint16_t> block = {
-      dst, source + 1, 1, 1, 1, 14, chroma_filter_coeffs[0], chroma_filter_coeffs[1], nullptr};
+      &sample, source + 1, 1, 1, 1, 14, chroma_filter_coeffs[0], chroma_filter_coeffs[1], &unused};
   table.words.predict[INTER_CHROMA][INTER_UNI][INTER_V](block);
-  EXPECT_EQ(dst[0], 1);  // 58 / 64
+  EXPECT_EQ(sample, 1);  // of 58 / 64
 }
 
 // ---- Each instruction set against the plain kernels ----

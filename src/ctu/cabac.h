@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "syntax/syntax_error.h"
+
 namespace dec_hevc_core {
 
 // First context of each syntax element.
@@ -67,6 +69,8 @@ struct cabac_engine_t {
     next = data;
     end = data_end;
     refill();
+    // No encoder begins so, and every bin relies on an offset within the range.
+    if (value >= uint64_t{range} << kOffsetShift) raise_syntax_error();
   }
 
   // Reads ahead as far as the window goes. Nobody has to call this, but a refill in the middle of a
@@ -205,8 +209,8 @@ struct cabac_engine_t {
 
 class cabac_t {
  public:
-  // Starts at a byte. Input from `end` on counts as zero bits, and running far into it is a syntax
-  // error.
+  // Starts at a byte; the first 9 bits can make that a syntax error. Input from `end` on counts as
+  // zero bits, and running far into it is a syntax error.
   void start(const uint8_t* data, const uint8_t* end) { engine.start(data, end); }
   void init_contexts(unsigned table_index, int SliceQpY);
 

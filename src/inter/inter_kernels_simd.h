@@ -58,8 +58,8 @@ KQ_INLINE __m128i load(const void* from) {
   } else if constexpr (Bytes == 8) {
     return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p));
   } else if constexpr (Bytes > 8) {
-    const __m128d low = _mm_castsi128_pd(load<8>(p));
-    return _mm_castpd_si128(_mm_loadh_pd(low, reinterpret_cast<const double*>(p + Bytes - 8)));
+    const __m128 low = _mm_castsi128_ps(load<8>(p));
+    return _mm_castps_si128(_mm_loadh_pi(low, reinterpret_cast<const __m64*>(p + Bytes - 8)));
   } else if constexpr (Bytes > 4) {
     return _mm_unpacklo_epi32(load<4>(p), load<4>(p + Bytes - 4));
   } else if constexpr (Bytes == 4) {

@@ -44,7 +44,7 @@ void work_planes::take(picture_c& picture) {
   if (e.luma != picture.geometry(0) || e.chroma != picture.geometry(1)) {
     e.luma = e.chroma = {};
     e.planes.release();
-    e.planes.allocate(picture.geometry(0), picture.geometry(1), *picture.sps);
+    e.planes.allocate(picture.geometry(0), picture.geometry(1));
     e.luma = picture.geometry(0);
     e.chroma = picture.geometry(1);
   }

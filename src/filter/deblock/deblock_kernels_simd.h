@@ -25,6 +25,7 @@ constexpr int kUnits = kLanes / 4;
 using lanes_t = int16_t __attribute__((vector_size(2 * kLanes)));
 using ulanes_t = uint16_t __attribute__((vector_size(2 * kLanes)));
 
+lanes_t everywhere(int value) { return lanes_t(KQ_SIMD(set1_epi16)(static_cast<int16_t>(value))); }
 lanes_t smaller(lanes_t a, lanes_t b) {
   return lanes_t(KQ_SIMD(min_epi16)(register_t(a), register_t(b)));
 }
@@ -162,7 +163,8 @@ void store_vertical(uint8_t* q0, ptrdiff_t stride, const luma_t& luma) {
   const auto store = [&](int line, __m128i two_lines) {
     uint8_t* const to = q0 - 4 + line * stride;
     _mm_storel_epi64(reinterpret_cast<__m128i*>(to), two_lines);
-    _mm_storeh_pd(reinterpret_cast<double*>(to + stride), _mm_castsi128_pd(two_lines));
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(to + stride),
+                     _mm_unpackhi_epi64(two_lines, two_lines));
   };
   for (int i = 0; i < 4; ++i) {
 #ifdef __AVX2__
@@ -298,8 +300,7 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
     return;
   }
   const int shift = bit_depth - 8;
-  const int16_t max_sample = (1 << bit_depth) - 1;
-  const lanes_t max = lanes_t{} + max_sample;
+  const lanes_t max = everywhere((1 << bit_depth) - 1);
   for (int unit = 0; unit < units;) {
     if (!tc[unit]) {
       ++unit;

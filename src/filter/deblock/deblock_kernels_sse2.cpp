@@ -50,7 +50,10 @@ chroma_t load_chroma_vertical(const uint16_t* q0, ptrdiff_t stride) {
 
 void store_chroma_vertical(uint8_t* q0, ptrdiff_t stride, lanes_t p0_new, lanes_t q0_new) {
   const lanes_t lines = p0_new | (q0_new << 8);
-  for (int i = 0; i < 8; ++i) __builtin_memcpy(q0 - 1 + i * stride, &lines[i], 2);
+  for (int i = 0; i < 8; ++i) {
+    const int16_t line = lines[i];
+    __builtin_memcpy(q0 - 1 + i * stride, &line, 2);
+  }
 }
 void store_chroma_vertical(uint16_t* q0, ptrdiff_t stride, lanes_t p0_new, lanes_t q0_new) {
   using pairs_t = int32_t __attribute__((vector_size(16)));
@@ -75,8 +78,7 @@ void chroma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_
     }
     return;
   }
-  const int16_t max_sample = (1 << bit_depth) - 1;
-  const lanes_t max = lanes_t{} + max_sample;
+  const lanes_t max = everywhere((1 << bit_depth) - 1);
   for (int unit = 0; unit < units;) {
     if (!tc[unit]) {
       ++unit;

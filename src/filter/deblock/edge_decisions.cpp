@@ -163,20 +163,23 @@ std::array<unsigned, 2> inter_strengths(const records_t& records, block_t block,
   const ptrdiff_t p = q - (kVertical ? 1 : records.stride4);
   const ptrdiff_t next = kVertical ? records.stride4 : 1;
 
-  const pu_motion_t* const motion = records.motion;
-  const unsigned differs = motion_differs(motion[p], p_references, motion[q], q_references);
-  // Few blocks are so small that the next unit has motion of its own.
-  const bool alike =
-      same_bytes(motion[p], motion[p + next]) & same_bytes(motion[q], motion[q + next]);
-  const unsigned next_differs =
-      alike ? differs
-            : motion_differs(motion[p + next], p_references, motion[q + next], q_references);
-
   const uint8_t* const info = records.edge_info;
   const auto coded = [&](ptrdiff_t step) {
     return info[q + step] >> kTransformBit & (info[p + step] | info[q + step]) >> kCodedBit & 1u;
   };
-  return {coded(0) | differs, coded(next) | next_differs};
+  const unsigned first = coded(0);
+  const unsigned second = coded(next);
+  if (first & second) return {1, 1};
+
+  const pu_motion_t* const motion = records.motion;
+  const unsigned differs = motion_differs(motion[p], p_references, motion[q], q_references);
+  // Few blocks are so small that the next unit has motion of its own.
+  const bool alike =
+      same_bytes(motion[p], motion[p + next]) && same_bytes(motion[q], motion[q + next]);
+  const unsigned next_differs =
+      alike ? differs
+            : motion_differs(motion[p + next], p_references, motion[q + next], q_references);
+  return {first | differs, second | next_differs};
 }
 
 template <edge_direction D>
@@ -209,10 +212,9 @@ void decide_part(const ctb_part_t& job, edge_table_t& table) {
     edge_row_t& row = table.edge[edge];
 
     std::array<unsigned, 2> strength = {2, 2};
-    if (references) {
-      const auto inter = inter_strengths<D>(
+    if (references && !((records.cu_info[p] | records.cu_info[q]) & CU_INTRA)) {
+      strength = inter_strengths<D>(
           records, block, across == border ? *references_before : *references, *references);
-      if (!((records.cu_info[p] | records.cu_info[q]) & CU_INTRA)) strength = inter;
     }
     if (exemptions) {
       const unsigned sides = (records.cu_info[p] & CU_FILTER_EXEMPT ? 0 : SIDE_P) |

@@ -76,7 +76,7 @@ void filter_region(const sao_region_t<S>& region, sao_pattern pattern, const sao
     restore_border(region, pattern, dx, dy);
     restore_border(region, pattern, -dx, -dy);
   } else {
-    region.copy(0, 0, width, height);
+    kernels.copy(to, from, stride, width, height);
   }
 }
 

@@ -47,7 +47,12 @@ void band(S* to, const S* from, ptrdiff_t stride, int width, int height, const s
 }
 
 template <class S>
-constexpr sao_kernels_t<S> kPlainKernels = {edge<S>, band<S>};
+void copy(S* to, const S* from, ptrdiff_t stride, int width, int height) {
+  for (int y = 0; y < height; ++y, to += stride, from += stride) std::copy_n(from, width, to);
+}
+
+template <class S>
+constexpr sao_kernels_t<S> kPlainKernels = {edge<S>, band<S>, copy<S>};
 
 }  // namespace
 

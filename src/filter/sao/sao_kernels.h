@@ -17,8 +17,10 @@ struct sao_kernels_t {
                            int height, const sao_params_t& params, int bit_depth);
   using band_fn = void (*)(S* to, const S* from, ptrdiff_t stride, int width, int height,
                            const sao_params_t& params, int bit_depth);
+  using copy_fn = void (*)(S* to, const S* from, ptrdiff_t stride, int width, int height);
   edge_fn edge;
   band_fn band;
+  copy_fn copy;
 };
 
 extern sao_kernels_t<uint8_t> sao_kernel_table_8bit;

@@ -85,10 +85,9 @@ struct elements_t<uint16_t> {
   static type<N> add(type<N> samples, type<N> offsets, int bit_depth) {
     using raw_t = vector_t<long long, N>;
     const int scale = bit_depth > 10 ? bit_depth - 10 : 0;
-    const int16_t max_sample = (1 << bit_depth) - 1;
-    const type<N> max = type<N>{} + max_sample;
+    const auto max = static_cast<int16_t>((1 << bit_depth) - 1);
     const type<N> sum = samples + ((offsets << 8) >> (8 - scale));
-    return type<N>(greater(raw_t{}, lesser(raw_t(max), raw_t(sum))));
+    return type<N>(greater(raw_t{}, lesser(raw_t(type<N>{} + max), raw_t(sum))));
   }
 };
 
@@ -131,6 +130,14 @@ struct band_filter_t {
     const auto classes = (distance & ~far) | (far & 15);
     return E::template add<N>(E::template load_signed<N>(from), look_up<N>(table, classes),
                               bit_depth);
+  }
+};
+
+template <class S>
+struct copy_filter_t {
+  template <int N>
+  auto run(const S* from) const {
+    return load<N>(from);
   }
 };
 
@@ -181,9 +188,14 @@ void band(S* to, const S* from, ptrdiff_t stride, int width, int height, const s
       band_filter_t<S>{static_cast<int8_t>(params.sao_band_position), table, bit_depth});
 }
 
+template <class S>
+void copy(S* to, const S* from, ptrdiff_t stride, int width, int height) {
+  filter_rectangle(to, from, stride, width, height, copy_filter_t<S>{});
+}
+
 void install() {
-  sao_kernel_table_8bit = {edge<uint8_t>, band<uint8_t>};
-  sao_kernel_table_16bit = {edge<uint16_t>, band<uint16_t>};
+  sao_kernel_table_8bit = {edge<uint8_t>, band<uint8_t>, copy<uint8_t>};
+  sao_kernel_table_16bit = {edge<uint16_t>, band<uint16_t>, copy<uint16_t>};
 }
 
 }  // namespace
