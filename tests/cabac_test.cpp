@@ -59,9 +59,14 @@ TEST(Cabac, DecodesWhatWasEncoded) {
     const uint8_t* const end = data.data() + encoder.bytes.size();
     decoder.start(data.data(), end);
     for (const step& s : steps) {
+      if (random() % 4 == 0) decoder.engine.read_ahead();
       switch (s.kind) {
         case 0:
-          ASSERT_EQ(decoder.decode_decision(s.argument), s.value);
+          if (random() % 2) {
+            ASSERT_EQ(decoder.decode_decision(s.argument), s.value);
+          } else {
+            ASSERT_EQ(decoder.engine.decode_even_decision(decoder.contexts[s.argument]), s.value);
+          }
           break;
         case 1:
           ASSERT_EQ(decoder.decode_bypass(), s.value);
