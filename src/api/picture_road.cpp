@@ -160,6 +160,7 @@ void stream_decoder::finish_picture(const picture_c* successor) {
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
+  picture.mv_precision_mode = settings_.mv_precision_mode;
 
   const unsigned layer = highest_layer(*picture.sps, settings_);
   output_rule_t& rule = picture.output_rule;
@@ -273,13 +274,15 @@ void stream_decoder::picture_finished(picture_c& picture) {
   dpb_.insert_decoded(picture);
 }
 
-// With whole access units in each buffer, a picture needn't wait for the next one to start.
+// With whole access units in each buffer, a picture needn't wait for the next one to start. The host
+// gets it from the same call.
 void stream_decoder::end_access_unit() {
   if (!current_ || finished_in_call_ || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
   finish_current();
+  if (engine_) engine_->wait_idle();
   if (!delivered_) deliver_output();
 }
 
