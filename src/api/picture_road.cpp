@@ -103,6 +103,9 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
 
   if (!header_.pic_output_flag) picture.set_state(PICTURE_NOT_OUTPUT);
   const unsigned type = nal_header_.nal_unit_type;
+  // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
+  // Otherwise their own IRAP picture never arrived.
+  if (is_radl(type) && trailing_pictures_ > 1) sequence_lost_ = true;
   if (starts_sequence()) {
     const bool outputs_prior = type != NAL_CRA && !header_.no_output_of_prior_pics_flag;
     picture.set_state(PICTURE_NO_RASL_OUTPUT |
@@ -124,6 +127,8 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
   current_ = next_;
   next_ = nullptr;
   ++decode_counter_;
+  if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
+  trailing_pictures_ += type < NAL_RADL_N;
   next_is_first_ = picture_lost_ = sequence_lost_ = false;
   if (is_irap(type)) {
     last_irap_.no_rasl_output = picture.has_state(PICTURE_NO_RASL_OUTPUT);
@@ -161,6 +166,7 @@ void stream_decoder::finish_picture(const picture_c* successor) {
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
+  picture.mv_precision_mode = settings_.mv_precision_mode;
 
   const unsigned layer = highest_layer(*picture.sps, settings_);
   output_rule_t& rule = picture.output_rule;
@@ -274,13 +280,15 @@ void stream_decoder::picture_finished(picture_c& picture) {
   dpb_.insert_decoded(picture);
 }
 
-// With whole access units in each buffer, a picture needn't wait for the next one to start.
+// With whole access units in each buffer, a picture needn't wait for the next one to start. The host
+// gets it from the same call.
 void stream_decoder::end_access_unit() {
   if (!current_ || finished_in_call_ || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
   finish_current();
+  if (engine_) engine_->wait_idle();
   if (!delivered_) deliver_output();
 }
 

@@ -138,6 +138,7 @@ class picture_c {
   output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
   bool sao_on = false;
+  uint32_t mv_precision_mode = 0;
   uint8_t pool_index = 0;
 
   // Holders: the decoder until the picture is output, the reference list, every picture in flight
