@@ -136,6 +136,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
       const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
       above.progress->wait(task_, above.ctb_addr, above.stage);
     }
+    if (picture_.is_new) picture_.blank_ctb(ctu.ctb_addr);
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
@@ -220,6 +221,7 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
   picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const uint32_t ctb_addr = tiles_of(*picture.pps).CtbAddrTsToRs[ts];
+    if (picture.is_new) picture.blank_ctb(ctb_addr);
     picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
     picture.progress.release(ctb_addr, CTU_DECODED | CTU_FINAL);
   }

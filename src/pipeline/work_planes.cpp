@@ -47,6 +47,7 @@ void work_planes::take(picture_c& picture) {
     e.planes.allocate(picture.geometry(0), picture.geometry(1));
     e.luma = picture.geometry(0);
     e.chroma = picture.geometry(1);
+    picture.is_new = true;
   }
   e.taken = true;
   std::copy_n(e.planes.plane, 3, picture.work);
