@@ -90,44 +90,54 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
   kernels<S>().weight(weighted);
 }
 
-template <class S>
-void predict_plane(const picture_c& picture, const prediction_t& prediction, unsigned plane) {
-  const unsigned subsampled = plane != 0;
-  const int x = prediction.x >> subsampled, y = prediction.y >> subsampled;
-  inter_block_t<S> block = {};
-  block.dst = picture.work_at<S>(plane, x, y);
-  block.stride = picture.geometry(plane).stride;
-  block.width = prediction.width >> subsampled;
-  block.height = prediction.height >> subsampled;
-  block.bit_depth = plane == 0 ? picture.sps->BitDepthY : picture.sps->BitDepthC;
+// Luma, or both chroma planes. F says which.
+template <class S, inter_filter F>
+void predict_planes(const picture_c& picture, const prediction_t& prediction) {
+  constexpr int kSubsampled = F == INTER_CHROMA;
+  constexpr int kFractionBits = 2 + kSubsampled;
+  constexpr int kFraction = (1 << kFractionBits) - 1;
+  const int x = prediction.x >> kSubsampled, y = prediction.y >> kSubsampled;
+  const ptrdiff_t stride = picture.geometry(F).stride;
+  inter_block_t<S> block;
+  block.stride = stride;
+  block.width = prediction.width >> kSubsampled;
+  block.height = prediction.height >> kSubsampled;
+  block.bit_depth = F == INTER_LUMA ? picture.sps->BitDepthY : picture.sps->BitDepthC;
 
-  const auto predict = [&](const reference_t& reference, inter_kind kind,
+  const auto predict = [&](const reference_t& reference, unsigned plane, inter_kind kind,
                            pred_intermediate_t& intermediate) {
-    const unsigned fraction_bits = 2 + subsampled;
-    const int fraction_x = reference.mv.x & ((1 << fraction_bits) - 1);
-    const int fraction_y = reference.mv.y & ((1 << fraction_bits) - 1);
-    block.src = reference.picture->plane_at<S>(plane, x + (reference.mv.x >> fraction_bits),
-                                               y + (reference.mv.y >> fraction_bits));
-    block.taps_x = plane == 0 ? luma_filter_coeffs[fraction_x] : chroma_filter_coeffs[fraction_x];
-    block.taps_y = plane == 0 ? luma_filter_coeffs[fraction_y] : chroma_filter_coeffs[fraction_y];
+    const int fraction_x = reference.mv.x & kFraction;
+    const int fraction_y = reference.mv.y & kFraction;
+    block.src = reference.picture->plane_at<S>(plane, x + (reference.mv.x >> kFractionBits),
+                                               y + (reference.mv.y >> kFractionBits));
+    if constexpr (F == INTER_LUMA) {
+      block.taps_x = luma_filter_coeffs[fraction_x];
+      block.taps_y = luma_filter_coeffs[fraction_y];
+    } else {
+      block.taps_x = chroma_filter_coeffs[fraction_x];
+      block.taps_y = chroma_filter_coeffs[fraction_y];
+    }
     block.intermediate = &intermediate;
-    const int mode = (fraction_x ? INTER_H : 0) | (fraction_y ? INTER_V : 0);
-    kernels<S>().predict[plane == 0 ? INTER_LUMA : INTER_CHROMA][kind][mode](block);
+    const int mode = (fraction_x != 0) * INTER_H + (fraction_y != 0) * INTER_V;
+    kernels<S>().predict[F][kind][mode](block);
   };
 
   const auto& [first, second] = prediction.reference;
   pred_intermediate_t values[2];
-  if (prediction.explicit_weights &&
-      !(has_default_weight(first.weights[plane], block.bit_depth) &&
-        (!prediction.bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
-    predict(first, INTER_INTERMEDIATE, values[0]);
-    if (prediction.bi) predict(second, INTER_INTERMEDIATE, values[1]);
-    weigh(block, prediction, plane, values);
-  } else if (prediction.bi && !(first.picture == second.picture && first.mv == second.mv)) {
-    predict(first, INTER_INTERMEDIATE, values[0]);
-    predict(second, INTER_AVERAGE, values[0]);
-  } else {
-    predict(first, INTER_UNI, values[0]);
+  for (unsigned plane = F; plane <= 2 * F; ++plane) {
+    block.dst = picture.work_at<S>(plane, x, y);
+    if (prediction.explicit_weights &&
+        !(has_default_weight(first.weights[plane], block.bit_depth) &&
+          (!prediction.bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
+      predict(first, plane, INTER_INTERMEDIATE, values[0]);
+      if (prediction.bi) predict(second, plane, INTER_INTERMEDIATE, values[1]);
+      weigh(block, prediction, plane, values);
+    } else if (prediction.bi && !(first.picture == second.picture && first.mv == second.mv)) {
+      predict(first, plane, INTER_INTERMEDIATE, values[0]);
+      predict(second, plane, INTER_AVERAGE, values[0]);
+    } else {
+      predict(first, plane, INTER_UNI, values[0]);
+    }
   }
 }
 
@@ -137,34 +147,29 @@ template <class L, class C>
 void predict_inter(const CtuContext& ctu, const pu_motion_t& motion, int x, int y, int width,
                    int height, unsigned mv_precision_mode) {
   const Segment& segment = ctu.segment;
-  reference_t reference[2] = {};
+  prediction_t prediction;
+  prediction.x = x;
+  prediction.y = y;
+  prediction.width = width;
+  prediction.height = height;
+  prediction.explicit_weights =
+      (segment.is_b() ? ctu.pps.weighted_bipred_flag : ctu.pps.weighted_pred_flag) != 0;
   unsigned count = 0;
   for (unsigned list = 0; list < 2; ++list) {
     const int index = motion.ref_idx[list];
     if (index < 0) continue;
     if (index >= segment.num_ref_idx[list]) raise_syntax_error();
-    const mv_t mv = limit_vector(motion.mv[list], ctu.sps, x, y);
-    reference[count++] = {segment.RefPicList[list][index], coarsen_vector(mv, mv_precision_mode),
-                          segment.header.pred_weight_table[list][index]};
+    reference_t& reference = prediction.reference[count++];
+    reference.picture = segment.RefPicList[list][index];
+    if (!reference.picture) return ctu.picture.set_state(PICTURE_ERROR);
+    reference.mv = coarsen_vector(limit_vector(motion.mv[list], ctu.sps, x, y), mv_precision_mode);
+    reference.weights = segment.header.pred_weight_table[list][index];
+    wait_for_reference(ctu, reference, x, y, width, height);
   }
-  const bool bi = count == 2;
-  if (!reference[0].picture || (bi && !reference[1].picture)) {
-    return ctu.picture.set_state(PICTURE_ERROR);
-  }
-  wait_for_reference(ctu, reference[0], x, y, width, height);
-  if (bi) wait_for_reference(ctu, reference[1], x, y, width, height);
-
-  const prediction_t prediction = {
-      x,
-      y,
-      width,
-      height,
-      {reference[0], reference[1]},
-      bi,
-      (segment.is_b() ? ctu.pps.weighted_bipred_flag : ctu.pps.weighted_pred_flag) != 0};
-  predict_plane<L>(ctu.picture, prediction, 0);
-  predict_plane<C>(ctu.picture, prediction, 1);
-  predict_plane<C>(ctu.picture, prediction, 2);
+  if (count == 0) return ctu.picture.set_state(PICTURE_ERROR);
+  prediction.bi = count == 2;
+  predict_planes<L, INTER_LUMA>(ctu.picture, prediction);
+  predict_planes<C, INTER_CHROMA>(ctu.picture, prediction);
 }
 
 template void predict_inter<uint8_t, uint8_t>(const CtuContext&, const pu_motion_t&, int, int, int,

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "pipeline/work_planes.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -126,6 +127,7 @@ bool unit_decoder::run(const decode_unit_t& unit) {
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const uint32_t ctb_addr = tiles_.CtbAddrTsToRs[ts];
     CtuContext ctu(picture_, ctb_addr);
+    if (picture_.work_slides && ctu.ctb_x == 0) slide_work_planes(picture_, ctu.ctb_y);
     if (task_) {
       ctu.task = task_;
       ctu.foreign = foreign_neighbours(ctu, partitioning_);
@@ -142,9 +144,11 @@ bool unit_decoder::run(const decode_unit_t& unit) {
       }
     }
     if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctb_addr);
-    picture_.progress.release(ctb_addr, CTU_DECODED);
+    if (task_) picture_.progress.release(ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
-    picture_.progress.release(ctb_addr, ctu.foreign ? CTU_FILTERED : CTU_FILTERED | CTU_FINAL);
+    if (task_) {
+      picture_.progress.release(ctb_addr, ctu.foreign ? CTU_FILTERED : CTU_FILTERED | CTU_FINAL);
+    }
   }
   if (!good) picture_.set_state(PICTURE_ERROR);
   return good;

@@ -116,7 +116,7 @@ void parallel_engine::submit_picture(picture_c& picture) {
       job.units.clear();
       job.decoding.clear();
       job.postprocessing.clear();
-      work_planes_.take(picture);
+      work_planes_.take(picture, false);
       list_units(picture, job.units);
       const bool has_borders =
           job.units.size() > 1 && partitioning_of(*picture.pps) != partition_wavefronts;
