@@ -32,14 +32,13 @@ const recon_kernels_t<S>& kernels(unsigned level) {
   }
 }
 
-// `inputs` columns and rows hold coefficients.
+// `inputs` columns and rows may hold coefficients; the time doesn't depend on their values.
 template <class S>
 void inverse_dct(benchmark::State& state, unsigned level, unsigned log2, unsigned inputs) {
   const recon_kernels_t<S>& k = kernels<S>(level);
   alignas(64) S samples[32 * 32] = {};
   alignas(16) int16_t coefficients[32 * 32] = {};
   for (auto _ : state) {
-    for (unsigned i = 0; i < inputs; ++i) coefficients[(i << log2) + i] = 99;
     k.inverse_dct[log2 - 2](samples, 32, coefficients, inputs, inputs, sizeof(S) == 1 ? 8 : 10);
     benchmark::ClobberMemory();
   }
@@ -90,11 +89,12 @@ struct residual_stream {
     std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), encoder.contexts);
     std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), first_contexts);
     const residual_switches switches = {true, false, false};
-    while (blocks.size() < 4000) {
-      entry e = {{static_cast<uint8_t>(std::min(2 + random() % 5, 5ul)),
-                  static_cast<uint8_t>(random() % 3), 8, SCAN_DIAGONAL, false, false, 30},
-                 {}};
-      if (e.block.log2_size == 5) e.block.cIdx = 0;
+    constexpr uint8_t kLog2Sizes[] = {2, 2, 2, 3, 3, 3, 3, 3, 4, 4, 5};
+    while (blocks.size() < 20000) {
+      entry e = {
+          {kLog2Sizes[random() % std::size(kLog2Sizes)], 0, 8, SCAN_DIAGONAL, false, false, 30},
+          {}};
+      if (e.block.log2_size < 5) e.block.cIdx = static_cast<uint8_t>(random() % 3);
       const unsigned size = 1u << e.block.log2_size;
       const double scale = strength * laplace(random);
       const double decay = 0.2 + 0.3 * laplace(random);
@@ -145,8 +145,9 @@ void residual_decode(benchmark::State& state, double strength) {
       static_cast<double>(stream.encoder.bins) / static_cast<double>(stream.blocks.size());
 }
 
-// Decisions alone: one in `rarity` has the less probable value.
-void decisions(benchmark::State& state, unsigned rarity) {
+// Decisions alone: one in `rarity` has the less probable value. `even` takes those without a
+// branch.
+void decisions(benchmark::State& state, bool even, unsigned rarity) {
   cabac_encoder encoder;
   cabac_t cabac;
   cabac.init_contexts(0, 30);
@@ -162,7 +163,12 @@ void decisions(benchmark::State& state, unsigned rarity) {
     cabac.start(encoder.bytes.data(), encoder.bytes.data() + size);
     cabac_engine_t engine = cabac.engine;
     unsigned ones = 0;
-    for (unsigned i = 0; i < kBins; ++i) ones += engine.decode_decision(cabac.contexts[i % 8]);
+    if (even) {
+      for (unsigned i = 0; i < kBins; ++i)
+        ones += engine.decode_even_decision(cabac.contexts[i % 8]);
+    } else {
+      for (unsigned i = 0; i < kBins; ++i) ones += engine.decode_decision(cabac.contexts[i % 8]);
+    }
     benchmark::DoNotOptimize(ones);
   }
   state.SetItemsProcessed(static_cast<int64_t>(state.iterations()) * kBins);
@@ -171,8 +177,12 @@ void decisions(benchmark::State& state, unsigned rarity) {
 const int registered = [] {
   register_kernels<uint8_t>("8bit");
   register_kernels<uint16_t>("10bit");
-  benchmark::RegisterBenchmark("cabac/decisions/1_in_2", decisions, 2);
-  benchmark::RegisterBenchmark("cabac/decisions/1_in_20", decisions, 20);
+  for (unsigned rarity : {2, 5, 20}) {
+    const std::string suffix = "/1_in_" + std::to_string(rarity);
+    benchmark::RegisterBenchmark(("cabac/decisions" + suffix).c_str(), decisions, false, rarity);
+    benchmark::RegisterBenchmark(("cabac/even_decisions" + suffix).c_str(), decisions, true,
+                                 rarity);
+  }
   benchmark::RegisterBenchmark("residual/weak", residual_decode, 2.0);
   benchmark::RegisterBenchmark("residual/medium", residual_decode, 6.0);
   benchmark::RegisterBenchmark("residual/strong", residual_decode, 40.0);

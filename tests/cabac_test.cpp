@@ -59,9 +59,14 @@ TEST(Cabac, DecodesWhatWasEncoded) {
     const uint8_t* const end = data.data() + encoder.bytes.size();
     decoder.start(data.data(), end);
     for (const step& s : steps) {
+      if (random() % 4 == 0) decoder.engine.read_ahead();
       switch (s.kind) {
         case 0:
-          ASSERT_EQ(decoder.decode_decision(s.argument), s.value);
+          if (random() % 2) {
+            ASSERT_EQ(decoder.decode_decision(s.argument), s.value);
+          } else {
+            ASSERT_EQ(decoder.engine.decode_even_decision(decoder.contexts[s.argument]), s.value);
+          }
           break;
         case 1:
           ASSERT_EQ(decoder.decode_bypass(), s.value);
@@ -127,6 +132,23 @@ TEST(Cabac, EndsBehindTheData) {
                syntax_error);
   cut.start(noise.data(), noise.data());
   EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_terminate(), syntax_error);
+}
+
+// An offset outside the range would let several bypass bins at once give too high a number.
+TEST(Cabac, RefusesAnOffsetOutsideTheRange) {
+  const struct {
+    uint8_t data[2];
+    bool accepted;
+  } cases[] = {{{0xFE, 0x80}, true}, {{0xFF, 0x00}, false}, {{0xFF, 0x80}, false}};
+  for (const auto& c : cases) {
+    cabac_t cabac;
+    if (c.accepted) {
+      cabac.start(c.data, c.data + 2);
+      EXPECT_LT(cabac.decode_bypass_bins(5), 32u);
+    } else {
+      EXPECT_THROW(cabac.start(c.data, c.data + 2), syntax_error);
+    }
+  }
 }
 
 }  // namespace

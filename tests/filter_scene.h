@@ -37,7 +37,7 @@ class FilterScene {
     picture->sao_on = options.sao;
     if (options.sao) {
       work_ = std::make_unique<PlaneSet>(allocator_);
-      work_->allocate(picture->geometry(0), picture->geometry(1), sps);
+      work_->allocate(picture->geometry(0), picture->geometry(1));
       std::copy_n(work_->plane, 3, picture->work);
     }
     for (uint8_t i = 0; i < 3; ++i) {

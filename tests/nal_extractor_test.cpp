@@ -129,7 +129,7 @@ TEST(nal_extractor, memory_grows_with_the_nal_unit_and_not_with_the_feed) {
   {
     nal_extractor_t extractor(kAllocator);
     EXPECT_EQ(feed(extractor, stream).size(), 100u);
-    EXPECT_EQ(counting_host::allocations, 1);
+    EXPECT_EQ(counting_host::allocations, 2);  // the other one for removed_bytes
 
     const bytes large(0x1000000, 0x55);
     feed(extractor, large);

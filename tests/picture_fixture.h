@@ -34,7 +34,8 @@ struct picture_fixture {
     pps.Log2ParMrgLevel = 2;
     set_tile_columns({sps.PicWidthInCtbsY});
     pps.tiles = &tiles;
-    picture.begin(vps, sps, pps);
+    picture.bind(vps, sps, pps);
+    picture.begin();
     picture.PicOrderCntVal = PicOrderCntVal;
   }
 

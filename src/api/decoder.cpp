@@ -1,6 +1,7 @@
 #include "api/decoder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "api/kernels.h"
 #include "api/stream_decoder.h"
@@ -42,9 +43,8 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
   const uint8_t* cursor = data;
   const uint8_t* const end = data + size;
   stop_ = delivered_ = finished_in_call_ = false;
-  while (!stop_ && !delivered_ && cursor < end) {
+  while (!stop_ && !delivered_ && cursor < end && acquire_next()) {
     try {
-      if (!acquire_next()) break;
       const uint8_t* const before = cursor;
       bool complete = extractor_.feed(cursor, end);
       position_ += static_cast<uint32_t>(cursor - before);
@@ -54,15 +54,21 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
       if (!complete) break;
       if (extractor_.size() > 0) process_nal_unit(state_word);
     } catch (const std::bad_alloc&) {
-      state_word |= KQ_STATE_ERROR;
-      callbacks_.error(KQ_ERROR_MEMORY);
+      lose_nal_unit();
     }
     extractor_.end_nal_unit();
     nal_position_ = position_;
     if (!delivered_) deliver_output();
   }
   if (!ends && cursor == end && settings_.input_mode == 2) end_access_unit();
+  if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
   return ends ? cursor < end : static_cast<uint64_t>(cursor - data);
+}
+
+bool stream_decoder::report_memory_failure() {
+  if (!std::exchange(memory_failed_, false)) return false;
+  callbacks_.error(KQ_ERROR_MEMORY);
+  return true;
 }
 
 void stream_decoder::process_nal_unit(uint32_t& state_word) {
@@ -80,9 +86,11 @@ void stream_decoder::process_nal_unit(uint32_t& state_word) {
     case NAL_PPS:
       return process_parameter_set(reader, state_word);
     case NAL_PREFIX_SEI:
-      return process_sei(reader, *next_);
+      if (next_) process_sei(reader, *next_);
+      return;
     case NAL_SUFFIX_SEI:
-      if (current_) process_sei(reader, *current_);
+      // That of a lost picture must not describe its predecessor.
+      if (current_ && !picture_lost_) process_sei(reader, *current_);
       return;
     case NAL_EOS:
     case NAL_EOB:
@@ -105,30 +113,50 @@ void stream_decoder::process_sei(bit_reader_t& reader, picture_c& picture) {
 // ---- Parameter sets ----
 
 void stream_decoder::process_parameter_set(bit_reader_t& reader, uint32_t& state_word) {
+  const auto process = [&](auto& store, auto parse, auto is_supported, auto report_to_host) {
+    const auto* record = parse(store, reader);
+    if (record && is_supported(*record)) {
+      stop_ = report_to_host(*record) != 0;
+    } else {
+      store.drop(store.parsed_id);
+      state_word |= KQ_STATE_ERROR;
+    }
+  };
   switch (nal_header_.nal_unit_type) {
     case NAL_VPS:
-      if (const vps_t* vps = parse_vps(vps_store_, reader)) {
-        stop_ = callbacks_.vps(*vps) != 0;
-        return;
-      }
-      vps_store_.drop(vps_store_.parsed_id);
-      break;
+      return process(
+          vps_store_, parse_vps, [](const vps_t&) { return true; },
+          [this](const vps_t& vps) { return callbacks_.vps(vps); });
     case NAL_SPS:
-      if (const sps_t* sps = parse_sps(sps_store_, reader); sps && check_sps_support(*sps)) {
-        stop_ = callbacks_.sps(*sps) != 0;
-        return;
-      }
-      sps_store_.drop(sps_store_.parsed_id);
-      break;
+      return process(
+          sps_store_, parse_sps, [this](const sps_t& sps) { return check_sps_support(sps); },
+          [this](const sps_t& sps) { return callbacks_.sps(sps); });
     case NAL_PPS:
-      if (const pps_t* pps = parse_pps(pps_store_, reader); pps && check_pps_support(*pps)) {
-        stop_ = callbacks_.pps(*pps) != 0;
-        return;
-      }
-      pps_store_.drop(pps_store_.parsed_id);
-      break;
+      return process(
+          pps_store_, parse_pps, [this](const pps_t& pps) { return check_pps_support(pps); },
+          [this](const pps_t& pps) { return callbacks_.pps(pps); });
   }
-  state_word |= KQ_STATE_ERROR;
+}
+
+// Memory ran out before the NAL unit was through. Nothing older may stand in for what it held.
+void stream_decoder::lose_nal_unit() {
+  memory_failed_ = true;
+  if (extractor_.size() == 0) {
+    // Only slices are so large that they don't fit the extractor.
+    sequence_lost_ = true;
+    return;
+  }
+  switch (nal_header_.nal_unit_type) {
+    case NAL_VPS:
+      return vps_store_.drop_all();
+    case NAL_SPS:
+      return sps_store_.drop_all();
+    case NAL_PPS:
+      return pps_store_.drop_all();
+  }
+  if (is_slice(nal_header_.nal_unit_type) && header_.first_slice_segment_in_pic_flag) {
+    lose_picture();
+  }
 }
 
 bool stream_decoder::check_sps_support(const sps_t& sps) const {

@@ -7,6 +7,7 @@ namespace dec_hevc_core {
 namespace {
 
 constexpr size_t kFirstCapacity = 0x40000;
+constexpr size_t kFirstRemoved = 1024;
 constexpr size_t kMaxSize = 0x40000000;  // beyond every level's pictures; keeps offsets in 32 bits
 
 // The first two zero bytes in a row, or a single one that ends the data.
@@ -69,6 +70,7 @@ uint8_t* nal_extractor_t::append(size_t count) {
   if (count > kMaxSize - size_) throw std::bad_alloc();
   const size_t needed = size_ + count, capacity = buffer_.capacity();
   if (needed > capacity) {
+    removed_.reserve(kFirstRemoved);
     buffer_.reserve(std::max({needed, capacity + capacity / 2, kFirstCapacity}), size_);
   }
   uint8_t* place = buffer_.data() + size_;

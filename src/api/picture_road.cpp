@@ -49,52 +49,63 @@ void stream_decoder::process_slice_segment(bit_reader_t& reader) {
   context.removed_bytes = extractor_.removed_bytes();
   active_parameter_sets_t active;
   header_.nal_header = nal_header_;
-  const bool parsed = parse_slice_segment_header(header_, reader, vps_store_, sps_store_,
-                                                 pps_store_, context, active);
-  if (!parsed) refuse_slice_segment();
+  const bool usable = parse_slice_segment_header(header_, reader, vps_store_, sps_store_,
+                                                 pps_store_, context, active) &&
+                      reader.byte_position() < reader.size();
+  if (!usable) refuse_slice_segment();
   stop_ = callbacks_.slice_header(header_) != 0;
-  if (!parsed) return;
+  if (!usable) return;
 
   if (header_.first_slice_segment_in_pic_flag) {
-    if (!start_picture(active)) return;
-  } else if (!current_ || picture_lost_) {
-    return refuse_slice_segment();
+    start_picture(active);
+  } else if (current_ && header_.PicOrderCntVal != current_->PicOrderCntVal) {
+    lose_picture();
   }
   add_segment(reader);
 }
 
+// What the segment leaves out of a picture is found when that is decoded.
 void stream_decoder::refuse_slice_segment() {
-  if (header_.first_slice_segment_in_pic_flag) {
-    picture_lost_ = true;
-  } else if (current_ && !picture_lost_) {
-    current_->set_state(PICTURE_ERROR);
-  }
+  if (header_.first_slice_segment_in_pic_flag) lose_picture();
   stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
 }
 
-// Makes the prepared picture the current one and hands its predecessor to the engine.
-bool stream_decoder::start_picture(const active_parameter_sets_t& active) {
-  picture_c& picture = *next_;
-  picture_lost_ = true;  // until it is there
-  try {
-    picture.begin(*active.vps, *active.sps, *active.pps);
-  } catch (const std::bad_alloc&) {
-    stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
-    throw;
+// The access unit's picture can't be started. Whatever else came for it must not go to another.
+void stream_decoder::lose_picture() {
+  picture_lost_ = true;
+  if (next_) next_->sei.clear();
+  if (starts_sequence()) {
+    sequence_lost_ = true;
+    header_.prevTid0Pic = 0;
   }
+}
+
+bool stream_decoder::starts_sequence() const {
+  const unsigned type = nal_header_.nal_unit_type;
+  return is_irap(type) && (type != NAL_CRA || next_is_first_);
+}
+
+// Makes the prepared picture the current one and hands its predecessor to the engine.
+void stream_decoder::start_picture(const active_parameter_sets_t& active) {
+  if (!next_) throw std::bad_alloc();
+  picture_c& picture = *next_;
+  picture.bind(*active.vps, *active.sps, *active.pps);
   picture.PicOrderCntVal = picture.info.PicOrderCntVal = header_.PicOrderCntVal;
   static constexpr uint32_t kPictureType[] = {2, 1, 0};  // of B, P and I slices
   picture.info.picture_type = kPictureType[header_.slice_type];
 
-  const unsigned type = nal_header_.nal_unit_type;
   if (!header_.pic_output_flag) picture.set_state(PICTURE_NOT_OUTPUT);
-  if (is_irap(type)) {
-    picture.set_state(PICTURE_IRAP);
-    if (type != NAL_CRA || next_is_first_) {
-      const bool outputs_prior = type != NAL_CRA && !header_.no_output_of_prior_pics_flag;
-      picture.set_state(PICTURE_NO_RASL_OUTPUT |
-                        (outputs_prior ? PICTURE_OUTPUTS_PRIOR : PICTURE_NO_OUTPUT_OF_PRIOR));
-    }
+  const unsigned type = nal_header_.nal_unit_type;
+  // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
+  // Otherwise their own IRAP picture never arrived.
+  if (is_radl(type) && trailing_pictures_ > 1) sequence_lost_ = true;
+  if (starts_sequence()) {
+    const bool outputs_prior = type != NAL_CRA && !header_.no_output_of_prior_pics_flag;
+    picture.set_state(PICTURE_NO_RASL_OUTPUT |
+                      (outputs_prior ? PICTURE_OUTPUTS_PRIOR : PICTURE_NO_OUTPUT_OF_PRIOR));
+  } else if (sequence_lost_) {
+    // Older pictures may have the order counts of those that this one refers to.
+    picture.set_state(PICTURE_NO_RASL_OUTPUT | PICTURE_OUTPUTS_PRIOR);
   }
   if (active.sps->chroma_format_idc != 1) {
     picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
@@ -103,29 +114,31 @@ bool stream_decoder::start_picture(const active_parameter_sets_t& active) {
 
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_),
-                 several_pictures_at_once(settings_) ? worker_count(settings_) : 0);
+                 several_pictures_at_once(settings_) ? worker_count(settings_) : 0,
+                 settings_.picture_pool_size);
   if (predecessor) finish_picture(&picture);
   dpb_.start_references(picture, header_);
   current_ = next_;
   next_ = nullptr;
   ++decode_counter_;
-  next_is_first_ = picture_lost_ = false;
+  if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
+  trailing_pictures_ += type < NAL_RADL_N;
+  next_is_first_ = picture_lost_ = sequence_lost_ = false;
   if (is_irap(type)) {
     last_irap_.no_rasl_output = picture.has_state(PICTURE_NO_RASL_OUTPUT);
     last_irap_.PicOrderCntVal = picture.PicOrderCntVal;
   }
   user_data_.attach(picture.user_data, header_.slice_type == KQ_SLICE_B, nal_position_);
-  if (predecessor) submit_picture(*predecessor);
-  return true;
+  if (!predecessor) return;
+  predecessor->output_rule.references = static_cast<uint8_t>(dpb_.reference_count());
+  submit_picture(*predecessor);
 }
 
 void stream_decoder::add_segment(const bit_reader_t& reader) {
-  Segment* const segment = current_->segments.add_segment(*current_, header_, reader);
-  if (!segment) {
-    current_->set_state(PICTURE_ERROR);
-    stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
-    return;
-  }
+  Segment* const segment = current_ && !picture_lost_
+                               ? current_->segments.add_segment(*current_, header_, reader)
+                               : nullptr;
+  if (!segment) return refuse_slice_segment();
   dpb_.build_ref_pic_lists(*segment);
   current_->info.slice_segment[current_->info.num_slice_segments++] = &segment->header;
 }
@@ -145,9 +158,9 @@ void stream_decoder::finish_picture(const picture_c* successor) {
                       (type == NAL_IDR_W_RADL && nal_header_.nal_unit_type == NAL_IDR_W_RADL));
     if (!is_decoded(picture)) picture.set_state(PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
   }
-  picture.info.not_output = picture.has_state(PICTURE_NOT_OUTPUT);
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
+  picture.mv_precision_mode = settings_.mv_precision_mode;
 
   const unsigned layer = highest_layer(*picture.sps, settings_);
   output_rule_t& rule = picture.output_rule;
@@ -197,9 +210,28 @@ bool stream_decoder::is_decoded(const picture_c& picture) const {
   return true;
 }
 
+// Passes a settled picture on. Those that aren't decoded need no engine, but keep their place among
+// the others.
 void stream_decoder::submit_picture(picture_c& picture) {
+  if (!picture.has_state(PICTURE_NOT_DECODED)) {
+    try {
+      prepare_decoding(picture);
+    } catch (const std::bad_alloc&) {
+      picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+      callbacks_.error(KQ_ERROR_PICTURE_SETUP);
+      memory_failed_ = true;
+    }
+  }
+  picture.info.not_output = picture.has_state(PICTURE_NOT_OUTPUT);
+  finished_in_call_ = true;
+  callbacks_.pic(picture);
+  engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
+}
+
+void stream_decoder::prepare_decoding(picture_c& picture) {
   const sps_t& sps = *picture.sps;
   const engine_partitioning partitioning = partitioning_of(*picture.pps);
+  picture.begin();
   picture.segments.update(sps, tiles_of(*picture.pps));
   if (partitioning == partition_wavefronts) {
     const size_t size = size_t{sps.PicHeightInCtbsY} * CTX_COUNT;
@@ -213,9 +245,6 @@ void stream_decoder::submit_picture(picture_c& picture) {
   picture.progress.start(partitioning == partition_wavefronts ||
                          (partitioning == partition_slices && slices == 1));
   update_engine(sps);
-  handed_over_ = finished_in_call_ = true;
-  callbacks_.pic(picture);
-  engine_->submit_picture(picture);
 }
 
 void stream_decoder::update_engine(const sps_t& sps) {
@@ -239,18 +268,21 @@ void stream_decoder::picture_finished(picture_c& picture) {
   }
   picture.info.decoding_error = picture.has_state(PICTURE_ERROR);
   picture.progress.finish();
+  if (picture.has_state(PICTURE_DATA_DAMAGED)) callbacks_.error(KQ_ERROR_DECODING);
   callbacks_.pic_decoded(picture);
   picture.release_held_references();
   dpb_.insert_decoded(picture);
 }
 
-// With whole access units in each buffer, a picture needn't wait for the next one to start.
+// With whole access units in each buffer, a picture needn't wait for the next one to start. The host
+// gets it from the same call.
 void stream_decoder::end_access_unit() {
   if (!current_ || finished_in_call_ || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
   finish_current();
+  if (engine_) engine_->wait_idle();
   if (!delivered_) deliver_output();
 }
 
@@ -263,16 +295,20 @@ void stream_decoder::finish_current() {
 
 // ---- To the host ----
 
-// Sees to it that a picture is there for the next slice. False when a picture had to be output
-// first, because all others are busy.
+// Sees to it that a picture is there for the next slice, as far as memory allows. False when a
+// picture had to be output first, because all others are busy.
 bool stream_decoder::acquire_next() {
-  while (!next_) {
-    next_ = dpb_.get_free_picture(decode_counter_, false);
-    if (next_) break;
-    if (deliver_output()) return false;
-    if (engine_ && engine_->wait_picture()) continue;
-    next_ = dpb_.get_free_picture(decode_counter_, true);
-    if (!next_) throw std::bad_alloc();
+  try {
+    while (!next_) {
+      next_ = dpb_.get_free_picture(decode_counter_, false);
+      if (next_) break;
+      if (deliver_output()) return false;
+      if (engine_ && engine_->wait_picture()) continue;
+      next_ = dpb_.get_free_picture(decode_counter_, true);
+      break;
+    }
+  } catch (const std::bad_alloc&) {
+    // Parameter sets can still be read.
   }
   return true;
 }
@@ -299,13 +335,13 @@ bool stream_decoder::flush(bool discard) {
   if (next_) next_->release();
   next_ = nullptr;
   next_is_first_ = true;
-  picture_lost_ = false;
+  picture_lost_ = sequence_lost_ = false;
   skip_counter_ = 0;
   extractor_.reset();
   user_data_.clear();
+  report_memory_failure();
   if (discard) {
-    dpb_.drop_all_waiting();
-    dpb_.drop_references();
+    dpb_.drop_all();
     return false;
   }
   dpb_.output_all_waiting(settings_.output_order);
@@ -315,16 +351,16 @@ bool stream_decoder::flush(bool discard) {
 
 void stream_decoder::reset() {
   flush(true);
+  const bool has_decoded = engine_ != nullptr;
   allocator_.destroy(engine_);
   engine_ = nullptr;
   dpb_.clear();
   decode_counter_ = 0;
   position_ = nal_position_ = 0;
   last_irap_ = {};
-  // A host that has only looked at headers so far goes on with them.
-  if (!handed_over_) return;
-  handed_over_ = false;
   header_ = {};
+  // A host that has only looked at headers so far goes on with them.
+  if (!has_decoded) return;
   vps_store_.reset();
   sps_store_.reset();
   pps_store_.reset();

@@ -27,18 +27,21 @@ class stream_decoder final : public decoder_c, private picture_sink {
 
  private:
   void picture_finished(picture_c& picture) override;
-  void picture_damaged(picture_c&) override { callbacks_.error(KQ_ERROR_DECODING); }
 
   void process_nal_unit(uint32_t& state_word);
   void process_parameter_set(bit_reader_t& reader, uint32_t& state_word);
+  void lose_nal_unit();
   void process_sei(bit_reader_t& reader, picture_c& picture);
   void process_slice_segment(bit_reader_t& reader);
   void refuse_slice_segment();
-  bool start_picture(const active_parameter_sets_t& active);
+  void lose_picture();
+  bool starts_sequence() const;
+  void start_picture(const active_parameter_sets_t& active);
   void add_segment(const bit_reader_t& reader);
 
   void finish_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
+  void prepare_decoding(picture_c& picture);
   bool is_decoded(const picture_c& picture) const;
   void update_engine(const sps_t& sps);
   void end_access_unit();
@@ -46,6 +49,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
 
   bool acquire_next();
   bool deliver_output();
+  bool report_memory_failure();
 
   bool check_sps_support(const sps_t& sps) const;
   bool check_pps_support(const pps_t& pps) const;
@@ -69,11 +73,12 @@ class stream_decoder final : public decoder_c, private picture_sink {
   nal_header_t nal_header_ = {};
   slice_segment_header_t header_ = {};
 
-  picture_c* current_ = nullptr;  // its slices are being parsed
-  picture_c* next_ = nullptr;     // prepared: takes what comes before its first slice
-  bool next_is_first_ = true;     // after a start, a flush or an end of sequence
-  bool picture_lost_ = false;     // the first segment of the latest picture was refused
-  bool handed_over_ = false;      // an engine has had a picture since the last reset
+  picture_c* current_ = nullptr;    // its slices are being parsed
+  picture_c* next_ = nullptr;       // takes what comes before its first slice; null without memory
+  bool next_is_first_ = true;       // after a start, a flush or an end of sequence
+  bool picture_lost_ = false;       // the latest access unit's: its first segment was refused
+  bool sequence_lost_ = false;      // so was the picture that should have started the sequence
+  uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
   uint32_t decode_counter_ = 0;
   uint32_t skip_counter_ = 0;  // pictures handed over, for SKIP_BY_INTERVAL
 
@@ -82,7 +87,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
     int32_t PicOrderCntVal = 0;
   } last_irap_;
 
-  queue* engine_ = nullptr;
+  queue* engine_ = nullptr;  // made for the first picture that is decoded
   unsigned engine_threads_ = 0;
   unsigned engine_pictures_ = 0;
 
@@ -91,6 +96,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
   bool stop_ = false;          // the latest callback wants the decode call to end
   bool delivered_ = false;     // this call has output a picture
   bool finished_in_call_ = false;
+  bool memory_failed_ = false;  // and the host doesn't know yet
 };
 
 }  // namespace dec_hevc_core

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <cstring>
 
+#include "syntax/syntax_error.h"
+
 namespace dec_hevc_core {
 
 // First context of each syntax element.
@@ -67,6 +69,21 @@ struct cabac_engine_t {
     next = data;
     end = data_end;
     refill();
+    // No encoder begins so, and every bin relies on an offset within the range.
+    if (value >= uint64_t{range} << kOffsetShift) raise_syntax_error();
+  }
+
+  // Reads ahead as far as the window goes. Nobody has to call this, but a refill in the middle of a
+  // loop is a branch that the processor can't foresee.
+  void read_ahead() {
+    if (end - next < 8) return;
+    const unsigned mark = static_cast<unsigned>(__builtin_ctzll(value));
+    uint64_t word;
+    std::memcpy(&word, next, 8);
+    word = __builtin_bswap64(word) >> (63 - mark);
+    value &= value - 1;
+    value |= (word >> (mark & 7) | 1) << (mark & 7);
+    next += mark >> 3;
   }
 
   uint32_t decode_decision(uint8_t& context) {
@@ -90,35 +107,35 @@ struct cabac_engine_t {
     return ~variable & 1;
   }
 
-  // The same without a branch on the outcome, for bins that are hard to predict.
+  // The same without a branch on the outcome, for bins that are hard to foresee.
   uint32_t decode_even_decision(uint8_t& context) {
-    uint32_t variable = context;
+    const uint32_t variable = context;
     const auto& state = cabac_states[variable];
     const uint32_t range_lps = state[range >> 6];
     uint32_t next_variable = state[0];
-    const uint32_t next_lps = state[1];
     range -= range_lps;
     const uint64_t threshold = uint64_t{range} << kOffsetShift;
     uint64_t shift = range >> 8 ^ 1;
-    const uint64_t shift_lps = normalising_shift(range_lps);
     uint64_t difference = value;
-    uint32_t more;
+    uint32_t more_probable;  // all ones or 0
+    // Compilers make a branch of whatever says this in C++.
     __asm__(
         "subq %[threshold], %[difference]\n\t"
         "cmovaeq %[difference], %[value]\n\t"
         "cmovael %[range_lps], %[range]\n\t"
         "cmovaeq %[shift_lps], %[shift]\n\t"
         "cmovael %[next_lps], %[next]\n\t"
-        "sbbl %[more], %[more]"
+        "sbbl %[more_probable], %[more_probable]"
         : [difference] "+&r"(difference), [value] "+&r"(value), [range] "+&r"(range),
-          [shift] "+&r"(shift), [next] "+&r"(next_variable), [more] "=&r"(more)
-        : [threshold] "r"(threshold), [range_lps] "r"(range_lps), [shift_lps] "r"(shift_lps),
-          [next_lps] "r"(next_lps)
+          [shift] "+&r"(shift), [next] "+&r"(next_variable), [more_probable] "=&r"(more_probable)
+        : [threshold] "r"(threshold), [range_lps] "r"(range_lps),
+          [shift_lps] "r"(uint64_t{normalising_shift(range_lps)}),
+          [next_lps] "r"(uint32_t{state[1]})
         : "cc");
     context = static_cast<uint8_t>(next_variable);
     range <<= shift;
-    consume(shift);
-    return ~(variable ^ more) & 1;
+    consume(static_cast<unsigned>(shift));
+    return ~(variable ^ more_probable) & 1;
   }
 
   uint32_t decode_bypass() {
@@ -192,8 +209,8 @@ struct cabac_engine_t {
 
 class cabac_t {
  public:
-  // Starts at a byte. Input from `end` on counts as zero bits, and running far into it is a syntax
-  // error.
+  // Starts at a byte; the first 9 bits can make that a syntax error. Input from `end` on counts as
+  // zero bits, and running far into it is a syntax error.
   void start(const uint8_t* data, const uint8_t* end) { engine.start(data, end); }
   void init_contexts(unsigned table_index, int SliceQpY);
 

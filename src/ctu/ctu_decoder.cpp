@@ -80,7 +80,7 @@ bool CtuDecoder<L, C>::predict_inter_unit() {
     const prediction_block_t block = pu_partition_geometry(cu_, partIdx);
     const pu_motion_t motion = decode_prediction_unit(block, merged);
     predict_inter<L, C>(*ctu_, motion, block.x, block.y, block.width, block.height,
-                        mv_precision_mode);
+                        ctu_->picture.mv_precision_mode);
   }
   if (cu_.skipped) return false;
   return (merged && cu_.PartMode == PART_2Nx2N) || cabac.decode_decision(CTX_RQT_ROOT_CBF);

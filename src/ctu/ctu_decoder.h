@@ -20,7 +20,6 @@ class BaseCtuDecoder {
   virtual bool decode_ctu(const CtuContext& ctu) = 0;
 
   cabac_t cabac;
-  unsigned mv_precision_mode = 0;
 };
 
 // The decoder for the sample types of these bit depths; owned by the caller, memory from

@@ -49,6 +49,39 @@ KQ_INLINE unsigned decode_last_suffix(cabac_engine_t& engine, unsigned prefix) {
   return ((2 + (prefix & 1)) << length) + engine.decode_bypass_bins(length);
 }
 
+struct position_t {
+  unsigned x, y;
+};
+KQ_INLINE position_t decode_last_position(cabac_engine_t& engine, uint8_t* contexts,
+                                          const context_offsets_t& offsets,
+                                          const transform_block_t& block) {
+  const unsigned max = 2 * block.log2_size - 1;
+  uint8_t* const x_contexts = contexts + CTX_LAST_SIG_COEFF_X_PREFIX + offsets.last;
+  uint8_t* const y_contexts = contexts + CTX_LAST_SIG_COEFF_Y_PREFIX + offsets.last;
+  unsigned x = decode_last_prefix(engine, x_contexts, offsets.last_shift, max);
+  unsigned y = decode_last_prefix(engine, y_contexts, offsets.last_shift, max);
+  x = decode_last_suffix(engine, x);
+  y = decode_last_suffix(engine, y);
+  return block.scan == SCAN_VERTICAL ? position_t{y, x} : position_t{x, y};
+}
+
+// sig_coeff_flag of the scan indices below n. `sig_context` has an increment for each index, but
+// index 0 has a context of its own. With `inferred` there is one coefficient at least.
+KQ_INLINE void decode_significance(cabac_engine_t& engine, uint8_t* contexts,
+                                   const uint8_t* sig_context, uint8_t& context0, unsigned n,
+                                   bool inferred, sub_block_levels_t& block) {
+  while (--n > 0) {
+    block.indices[block.count] = static_cast<uint8_t>(n);
+    block.count += engine.decode_even_decision(contexts[sig_context[n]]);
+  }
+  block.indices[block.count] = 0;
+  if (inferred && block.count == 0) {
+    block.count = 1;
+  } else {
+    block.count += engine.decode_even_decision(context0);
+  }
+}
+
 // coeff_abs_level_greater1_flag to coeff_abs_level_remaining. True when a greater1 flag was 1.
 KQ_INLINE bool decode_levels(cabac_engine_t& engine, uint8_t* greater1_contexts,
                              uint8_t& greater2_context, bool hides_signs,
@@ -121,19 +154,11 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
       engine.decode_decision(contexts[CTX_TRANSFORM_SKIP_FLAG + chroma]))
     kind_ = TRANSFORM_SKIP;
 
-  unsigned last_x =
-      decode_last_prefix(engine, contexts + CTX_LAST_SIG_COEFF_X_PREFIX + context_offsets.last,
-                         context_offsets.last_shift, 2 * log2_size - 1);
-  unsigned last_y =
-      decode_last_prefix(engine, contexts + CTX_LAST_SIG_COEFF_Y_PREFIX + context_offsets.last,
-                         context_offsets.last_shift, 2 * log2_size - 1);
-  last_x = decode_last_suffix(engine, last_x);
-  last_y = decode_last_suffix(engine, last_y);
-  if (scan == SCAN_VERTICAL) std::swap(last_x, last_y);
-  if ((last_x | last_y) == 0 && kind_ == DCT) kind_ = DC_ONLY;
+  const position_t last = decode_last_position(engine, contexts, context_offsets, block);
+  if ((last.x | last.y) == 0 && kind_ == DCT) kind_ = DC_ONLY;
   const unsigned last_sub_block =
-      kScan.sub_block_index[scan][size_class][(last_y >> 2) << 3 | last_x >> 2];
-  const unsigned last_index = kScan.index[scan][(last_y & 3) << 2 | (last_x & 3)];
+      kScan.sub_block_index[scan][size_class][(last.y >> 2) << 3 | last.x >> 2];
+  const unsigned last_index = kScan.index[scan][(last.y & 3) << 2 | (last.x & 3)];
 
   uint8_t* const dc_sig_context = contexts + CTX_SIG_COEFF_FLAG + (chroma ? 27 : 0);
   uint8_t* const sig_contexts = dc_sig_context + context_offsets.sig +
@@ -164,21 +189,13 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
     coded_right |= (bit & 0xFEFEFEFEFEFEFEFE) >> 1;
     coded_below |= bit >> 8;
 
+    engine.read_ahead();
     if (n > 0) {
       uint8_t* const sub_block_contexts = sig_contexts + (i > 0 ? context_offsets.sig_step : 0);
       const uint8_t* const sig_context =
           kScan.sig_context[scan][size_class == 0 ? 0 : 1 + neighbours];
-      while (--n > 0) {
-        coded.indices[coded.count] = static_cast<uint8_t>(n);
-        coded.count += engine.decode_even_decision(sub_block_contexts[sig_context[n]]);
-      }
-      coded.indices[coded.count] = 0;
-      if (inferred && coded.count == 0) {
-        coded.count = 1;
-      } else {
-        coded.count += engine.decode_even_decision(i == 0 ? *dc_sig_context
-                                                          : sub_block_contexts[sig_context[0]]);
-      }
+      uint8_t& context0 = i == 0 ? *dc_sig_context : sub_block_contexts[sig_context[0]];
+      decode_significance(engine, sub_block_contexts, sig_context, context0, n, inferred, coded);
       if (coded.count == 0) continue;
     }
 

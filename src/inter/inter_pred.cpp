@@ -16,9 +16,9 @@ struct reference_t {
 
 struct prediction_t {
   int x, y, width, height;  // in luma samples
+  bool explicit_weights;    // the slice has them
+  int references;           // 1 or 2
   reference_t reference[2];
-  bool bi;                // else the first reference alone
-  bool explicit_weights;  // the slice has them
 };
 
 // Farther out every sample repeats the picture's border, and the planes' margins end.
@@ -40,23 +40,49 @@ mv_t coarsen_vector(mv_t mv, unsigned mv_precision_mode) {
           static_cast<int16_t>(y ? mv.y & ~kFraction : mv.y)};
 }
 
-void wait_for_reference(const CtuContext& ctu, const reference_t& reference, int x, int y,
-                        int width, int height) {
+void wait_for_reference(const CtuContext& ctu, const prediction_t& block,
+                        const reference_t& reference) {
   const CtuProgress& progress = reference.picture->progress;
   if (progress.complete()) return;
-  // Without a fraction of a chroma sample there is none of a luma sample either.
+  // Filters reach 3 samples back and 4 ahead; a vector of whole chroma samples needs none.
   const auto [mv_x, mv_y] = reference.mv;
-  const int left = x + (mv_x >> 2), top = y + (mv_y >> 2);
-  const int before_x = mv_x & 7 ? 3 : 0, before_y = mv_y & 7 ? 3 : 0;
-  const int behind_x = mv_x & 7 ? 4 : 0, behind_y = mv_y & 7 ? 4 : 0;
-  progress.wait_area(ctu.task, left - before_x, top - before_y, left + width + behind_x,
-                     top + height + behind_y);
+  const bool filter_x = mv_x & 7, filter_y = mv_y & 7;
+  const int left = block.x + (mv_x >> 2), top = block.y + (mv_y >> 2);
+  progress.wait_area(ctu.task, left - 3 * filter_x, top - 3 * filter_y,
+                     left + block.width + 4 * filter_x, top + block.height + 4 * filter_y);
 }
 
 // Explicit weights that change nothing: the kernels without weights then give the same samples. At
 // 14 bits those round fractional samples that the weighted ones truncate.
 bool has_default_weight(const wp_params_t& weights, int bit_depth) {
   return weights.weight == 1 << weights.log2_denominator && weights.offset == 0 && bit_depth < 14;
+}
+
+// The sample at the whole part of the vector; the position is that of the plane.
+template <class S>
+const S* reference_sample(const reference_t& reference, unsigned plane, int x, int y) {
+  const int fraction_bits = plane == 0 ? 2 : 3;
+  return reference.picture->plane_at<S>(plane, x + (reference.mv.x >> fraction_bits),
+                                        y + (reference.mv.y >> fraction_bits));
+}
+
+// References have left the caches since they were decoded. All rows of a block are fetched at once,
+// while its first ones are filtered. Inlined, or compilers drop it as a function without effect.
+template <class S>
+[[gnu::always_inline]] inline void prefetch_reference(const prediction_t& block,
+                                                      const reference_t& reference,
+                                                      unsigned plane) {
+  const int subsampled = plane != 0;
+  const int before = plane == 0 ? 3 : 1;
+  const ptrdiff_t stride = reference.picture->geometry(plane).stride;
+  const S* row =
+      reference_sample<S>(reference, plane, block.x >> subsampled, block.y >> subsampled) -
+      before * (stride + 1);
+  const int last = (block.width >> subsampled) + 2 * before;
+  for (int rows = (block.height >> subsampled) + 2 * before + 1; rows > 0; --rows, row += stride) {
+    __builtin_prefetch(row);
+    __builtin_prefetch(row + last);
+  }
 }
 
 template <class S>
@@ -68,38 +94,39 @@ const inter_kernels_t<S>& kernels() {
   }
 }
 
-// How the plane's samples come from the intermediate blocks of one or two references.
+// Makes samples of the intermediate blocks of one or two references.
 template <class S>
 void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsigned plane,
            const pred_intermediate_t (&values)[2]) {
+  const bool bi = prediction.references == 2;
   const wp_params_t& first = prediction.reference[0].weights[plane];
-  weighted_block_t<S> weighted = {block.dst,         block.stride,
-                                  block.width,       block.height,
-                                  block.bit_depth,   {&values[0], &values[prediction.bi]},
-                                  {first.weight, 0}, 0,
-                                  first.shift};
-  if (prediction.bi) {
+  int16_t second_weight = 0;
+  int32_t addend = first.round + first.offset * (1 << first.shift);
+  if (bi) {
     const wp_params_t& second = prediction.reference[1].weights[plane];
-    weighted.weight[1] = second.weight;
-    weighted.addend = (first.offset + second.offset + 1) * (1 << first.shift);
-    ++weighted.shift;
-  } else {
-    weighted.addend = first.round + first.offset * (1 << first.shift);
+    second_weight = second.weight;
+    addend = (first.offset + second.offset + 1) * (1 << first.shift);
   }
-  weighted.addend += kIntermediateBias * (weighted.weight[0] + weighted.weight[1]);
-  kernels<S>().weight(weighted);
+  addend += kIntermediateBias * (first.weight + second_weight);
+  kernels<S>().weight({block.dst,
+                       block.stride,
+                       block.width,
+                       block.height,
+                       block.bit_depth,
+                       {&values[0], &values[bi]},
+                       {first.weight, second_weight},
+                       addend,
+                       first.shift + bi});
 }
 
-// Luma, or both chroma planes. F says which.
+// Luma, or both chroma planes.
 template <class S, inter_filter F>
 void predict_planes(const picture_c& picture, const prediction_t& prediction) {
   constexpr int kSubsampled = F == INTER_CHROMA;
-  constexpr int kFractionBits = 2 + kSubsampled;
-  constexpr int kFraction = (1 << kFractionBits) - 1;
+  constexpr int kFraction = F == INTER_CHROMA ? 7 : 3;
   const int x = prediction.x >> kSubsampled, y = prediction.y >> kSubsampled;
-  const ptrdiff_t stride = picture.geometry(F).stride;
   inter_block_t<S> block;
-  block.stride = stride;
+  block.stride = picture.geometry(F).stride;
   block.width = prediction.width >> kSubsampled;
   block.height = prediction.height >> kSubsampled;
   block.bit_depth = F == INTER_LUMA ? picture.sps->BitDepthY : picture.sps->BitDepthC;
@@ -108,8 +135,7 @@ void predict_planes(const picture_c& picture, const prediction_t& prediction) {
                            pred_intermediate_t& intermediate) {
     const int fraction_x = reference.mv.x & kFraction;
     const int fraction_y = reference.mv.y & kFraction;
-    block.src = reference.picture->plane_at<S>(plane, x + (reference.mv.x >> kFractionBits),
-                                               y + (reference.mv.y >> kFractionBits));
+    block.src = reference_sample<S>(reference, plane, x, y);
     if constexpr (F == INTER_LUMA) {
       block.taps_x = luma_filter_coeffs[fraction_x];
       block.taps_y = luma_filter_coeffs[fraction_y];
@@ -118,21 +144,22 @@ void predict_planes(const picture_c& picture, const prediction_t& prediction) {
       block.taps_y = chroma_filter_coeffs[fraction_y];
     }
     block.intermediate = &intermediate;
-    const int mode = (fraction_x != 0) * INTER_H + (fraction_y != 0) * INTER_V;
+    const int mode = (fraction_x ? INTER_H : 0) | (fraction_y ? INTER_V : 0);
     kernels<S>().predict[F][kind][mode](block);
   };
 
   const auto& [first, second] = prediction.reference;
   pred_intermediate_t values[2];
+  const bool bi = prediction.references == 2;
   for (unsigned plane = F; plane <= 2 * F; ++plane) {
     block.dst = picture.work_at<S>(plane, x, y);
     if (prediction.explicit_weights &&
         !(has_default_weight(first.weights[plane], block.bit_depth) &&
-          (!prediction.bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
+          (!bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
       predict(first, plane, INTER_INTERMEDIATE, values[0]);
-      if (prediction.bi) predict(second, plane, INTER_INTERMEDIATE, values[1]);
+      if (bi) predict(second, plane, INTER_INTERMEDIATE, values[1]);
       weigh(block, prediction, plane, values);
-    } else if (prediction.bi && !(first.picture == second.picture && first.mv == second.mv)) {
+    } else if (bi && !(first.picture == second.picture && first.mv == second.mv)) {
       predict(first, plane, INTER_INTERMEDIATE, values[0]);
       predict(second, plane, INTER_AVERAGE, values[0]);
     } else {
@@ -147,27 +174,30 @@ template <class L, class C>
 void predict_inter(const CtuContext& ctu, const pu_motion_t& motion, int x, int y, int width,
                    int height, unsigned mv_precision_mode) {
   const Segment& segment = ctu.segment;
-  prediction_t prediction;
-  prediction.x = x;
-  prediction.y = y;
-  prediction.width = width;
-  prediction.height = height;
-  prediction.explicit_weights =
-      (segment.is_b() ? ctu.pps.weighted_bipred_flag : ctu.pps.weighted_pred_flag) != 0;
-  unsigned count = 0;
+  const bool explicit_weights =
+      segment.is_b() ? ctu.pps.weighted_bipred_flag : ctu.pps.weighted_pred_flag;
+  prediction_t prediction = {x, y, width, height, explicit_weights, 0, {}};
+  bool missing = !motion.is_inter();
   for (unsigned list = 0; list < 2; ++list) {
     const int index = motion.ref_idx[list];
     if (index < 0) continue;
     if (index >= segment.num_ref_idx[list]) raise_syntax_error();
-    reference_t& reference = prediction.reference[count++];
-    reference.picture = segment.RefPicList[list][index];
-    if (!reference.picture) return ctu.picture.set_state(PICTURE_ERROR);
-    reference.mv = coarsen_vector(limit_vector(motion.mv[list], ctu.sps, x, y), mv_precision_mode);
-    reference.weights = segment.header.pred_weight_table[list][index];
-    wait_for_reference(ctu, reference, x, y, width, height);
+    const mv_t mv = limit_vector(motion.mv[list], ctu.sps, x, y);
+    const picture_c* const picture = segment.RefPicList[list][index];
+    missing |= !picture;
+    prediction.reference[prediction.references++] = {picture, coarsen_vector(mv, mv_precision_mode),
+                                                     segment.header.pred_weight_table[list][index]};
   }
-  if (count == 0) return ctu.picture.set_state(PICTURE_ERROR);
-  prediction.bi = count == 2;
+  if (missing) return ctu.picture.set_state(PICTURE_ERROR);
+
+  for (int i = 0; i < prediction.references; ++i) {
+    wait_for_reference(ctu, prediction, prediction.reference[i]);
+  }
+  for (int i = 0; i < prediction.references; ++i) {
+    prefetch_reference<L>(prediction, prediction.reference[i], 0);
+    prefetch_reference<C>(prediction, prediction.reference[i], 1);
+    prefetch_reference<C>(prediction, prediction.reference[i], 2);
+  }
   predict_planes<L, INTER_LUMA>(ctu.picture, prediction);
   predict_planes<C, INTER_CHROMA>(ctu.picture, prediction);
 }

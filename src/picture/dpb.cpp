@@ -1,7 +1,5 @@
 #include "picture/dpb.h"
 
-#include <algorithm>
-
 namespace dec_hevc_core {
 namespace {
 
@@ -53,16 +51,15 @@ dpb_c::dpb_c(const CExtAllacator& allocator) : allocator_(allocator) {}
 
 dpb_c::~dpb_c() { clear(); }
 
-void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures) {
+void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures,
+                      unsigned min_size) {
   const unsigned latency = static_cast<unsigned>(std::min<uint64_t>(
       kMaxPictures, uint64_t{sps.sps_max_num_reorder_pics[layer]} + sps.sps_max_latency[layer]));
   const unsigned extra = parallel_pictures > latency ? parallel_pictures - latency : 1;
   const unsigned buffering =
       std::max<unsigned>(max_dpb_size(sps), sps.sps_max_dec_pic_buffering[layer]);
-  set_pool_size(std::max(pool_size_, latency + extra + buffering + 3));
+  set_pool_size(std::max({pool_size_, latency + extra + buffering + 3, min_size}));
 }
-
-void dpb_c::set_pool_size(unsigned size) { pool_size_ = std::clamp(size, 1u, kMaxPictures); }
 
 picture_c* dpb_c::get_free_picture(uint32_t decode_number, bool grow) {
   const std::lock_guard guard(lock_);
@@ -151,7 +148,7 @@ void dpb_c::start_references(picture_c& current, const slice_segment_header_t& h
 void dpb_c::build_ref_pic_lists(Segment& segment) const {
   const slice_segment_header_t& header = segment.header;
   if (segment.is_intra()) return;
-  if (candidates_.incomplete) segment.picture->set_state(PICTURE_ERROR);
+  bool complete = !candidates_.incomplete;
   segment.num_ref_idx[0] = header.num_ref_idx_l0_active;
   segment.num_ref_idx[1] = segment.is_b() ? header.num_ref_idx_l1_active : 0;
   for (unsigned list = 0; list < 2; ++list) {
@@ -160,14 +157,18 @@ void dpb_c::build_ref_pic_lists(Segment& segment) const {
     const uint8_t* const entries = list == 0 ? header.list_entry_l0 : header.list_entry_l1;
     for (unsigned i = 0; i < segment.num_ref_idx[list]; ++i) {
       const unsigned from = modified ? entries[i] : candidates_.count ? i % candidates_.count : 0;
-      if (from >= candidates_.count) continue;
-      picture_c* const picture = candidates_.picture[list][from];
-      if (!same_geometry(*picture->sps, *segment.picture->sps)) continue;
+      picture_c* const picture =
+          from < candidates_.count ? candidates_.picture[list][from] : nullptr;
+      if (!picture || !same_geometry(*picture->sps, *segment.picture->sps)) {
+        complete = false;
+        continue;
+      }
       segment.RefPicList[list][i] = picture;
       segment.ref_poc[list][i] = picture->PicOrderCntVal;
       segment.ref_is_long_term[list][i] = candidates_.long_term[list][from];
     }
   }
+  if (!complete) segment.picture->set_state(PICTURE_ERROR);
 }
 
 picture_c* dpb_c::pop_output() {
@@ -188,26 +189,20 @@ picture_c* dpb_c::take_next_waiting(bool by_order_count) {
   return waiting_.remove(next);
 }
 
-// Whether output could make room for the picture after `decode_number`: the buffer, as that picture
-// found it when it started, was full of references and pictures waiting for output. Later pictures
-// may have changed the marks since. References alone that fill the buffer mean that the stream
-// declares too small a one; the output order is then all there is to keep.
-bool dpb_c::is_full_after(uint32_t decode_number, unsigned size) const {
-  unsigned references = 0;
+// Whether output could make room for the successor of the picture: the buffer, as that one found it
+// when it started, was full of references and pictures waiting for output. References alone that
+// fill the buffer mean that the stream declares too small a one; the output order is then all there
+// is to keep.
+bool dpb_c::is_full_after(const picture_c& picture) const {
+  const output_rule_t& rule = picture.output_rule;
   unsigned waiting = 0;
-  for (unsigned i = 0; i < pool_count_; ++i) {
-    const picture_c& picture = *pool_[i];
-    if (picture.reference_count.load(std::memory_order_acquire) == 0 ||
-        picture.decode_number > decode_number) {
-      continue;
-    }
-    if (picture.unmarked_at.load(std::memory_order_relaxed) > decode_number) {
-      ++references;
-    } else if (for_output(picture)) {
-      for (unsigned k = 0; k < waiting_.size(); ++k) waiting += waiting_[k] == &picture;
-    }
+  for (unsigned i = 0; i < waiting_.size(); ++i) {
+    // Later pictures may have changed the marks since.
+    const bool was_reference =
+        waiting_[i]->unmarked_at.load(std::memory_order_relaxed) > picture.decode_number;
+    waiting += !was_reference && for_output(*waiting_[i]);
   }
-  return references < size && references + waiting >= size;
+  return rule.references < rule.max_buffering && rule.references + waiting >= rule.max_buffering;
 }
 
 void dpb_c::insert_decoded(picture_c& picture) {
@@ -233,7 +228,7 @@ void dpb_c::insert_decoded(picture_c& picture) {
   } else if (rule.successor_outputs_prior) {
     while (waiting_.size()) bump();
   } else if (rule.has_successor) {
-    while (waiting_.size() && is_full_after(picture.decode_number, rule.max_buffering)) bump();
+    while (waiting_.size() && is_full_after(picture)) bump();
   }
 }
 
@@ -242,19 +237,15 @@ void dpb_c::output_all_waiting(bool by_order_count) {
   while (waiting_.size()) output_.push(take_next_waiting(by_order_count));
 }
 
-void dpb_c::drop_all_waiting() {
+void dpb_c::drop_all() {
   const std::lock_guard guard(lock_);
   while (waiting_.size()) waiting_.remove(0)->release();
   while (output_.size()) output_.remove(0)->release();
-}
-
-void dpb_c::drop_references() {
   while (references_.size()) references_.remove(0)->release();
 }
 
 void dpb_c::clear() {
-  drop_all_waiting();
-  drop_references();
+  drop_all();
   for (unsigned i = 0; i < pool_count_; ++i) allocator_.destroy(pool_[i]);
   pool_count_ = 0;
 }

@@ -2,6 +2,7 @@
 // The decoded picture buffer: the pool of pictures, which of them are references, and the order in
 // which they leave.
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 
@@ -33,10 +34,8 @@ class dpb_c {
 
   // ---- Host thread ----
 
-  // Sizes the pool for a stream; it never shrinks. The rule's counts are those of the highest
-  // layer.
-  void configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures);
-  void set_pool_size(unsigned size);
+  // Sizes the pool for a stream, of which `layer` is the highest one decoded. It never shrinks.
+  void configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures, unsigned min_size);
 
   // A clean picture with one reference, or null while all are busy. `grow` adds one to the pool
   // when nothing could ever become free.
@@ -46,6 +45,7 @@ class dpb_c {
   void mark_reference(picture_c& picture);
   // `current` has started: of all references those stay that its reference picture set names.
   void start_references(picture_c& current, const slice_segment_header_t& header);
+  unsigned reference_count() const { return references_.size(); }
   // Fills the lists of a segment of the current picture.
   void build_ref_pic_lists(Segment& segment) const;
 
@@ -53,9 +53,8 @@ class dpb_c {
   picture_c* pop_output();
   bool output_waits();
   void output_all_waiting(bool by_order_count);
-  void drop_all_waiting();
-  void drop_references();
-  void clear();  // no picture may be in flight or with the host
+  void drop_all();  // both the waiting pictures and the references
+  void clear();     // no picture may be in flight or with the host
 
   // ---- Whoever finishes pictures, in decoding order ----
 
@@ -64,7 +63,9 @@ class dpb_c {
 
  private:
   picture_c* take_next_waiting(bool by_order_count);
-  bool is_full_after(uint32_t decode_number, unsigned size) const;
+  bool is_full_after(const picture_c& picture) const;
+
+  void set_pool_size(unsigned size) { pool_size_ = std::clamp(size, 1u, kMaxPictures); }
 
   CExtAllacator allocator_;
   unsigned pool_size_ = 1;

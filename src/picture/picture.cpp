@@ -15,7 +15,10 @@ plane_geometry_t plane_geometry(unsigned width, unsigned height, unsigned margin
   geometry.margin_x = static_cast<uint8_t>((margin + 15) & ~15u);
   geometry.margin_y = static_cast<uint8_t>(margin);
   geometry.stride = static_cast<uint16_t>((width + 2 * geometry.margin_x + 15) & ~15u);
+  geometry.bit_depth = static_cast<uint8_t>(bit_depth);
   geometry.bytes_per_sample = bit_depth > 8 ? 2 : 1;
+  geometry.plane_bytes =
+      size_t{geometry.stride} * (height + 2 * margin) * geometry.bytes_per_sample;
   return geometry;
 }
 
@@ -24,8 +27,8 @@ size_t origin(const plane_geometry_t& geometry) {
          geometry.bytes_per_sample;
 }
 
-void fill_plane(uint8_t* plane, const plane_geometry_t& geometry, unsigned bit_depth) {
-  const auto middle = static_cast<uint16_t>(1u << (bit_depth - 1));
+void fill_plane(uint8_t* plane, const plane_geometry_t& geometry) {
+  const auto middle = static_cast<uint16_t>(1u << (geometry.bit_depth - 1));
   if (geometry.bytes_per_sample == 1) {
     std::fill_n(plane, geometry.plane_bytes, static_cast<uint8_t>(middle));
   } else {
@@ -37,15 +40,14 @@ void fill_plane(uint8_t* plane, const plane_geometry_t& geometry, unsigned bit_d
 
 PlaneSet::PlaneSet(const CExtAllacator& allocator) : memory_(allocator) {}
 
-void PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma,
-                        const sps_t& sps) {
+void PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma) {
   // Vector code may load a few samples behind the last plane.
   constexpr size_t kTail = 64;
   memory_.reserve(luma.plane_bytes + 2 * chroma.plane_bytes + kTail);
   uint8_t* const block = memory_.data();
-  fill_plane(block, luma, sps.BitDepthY);
-  fill_plane(block + luma.plane_bytes, chroma, sps.BitDepthC);
-  fill_plane(block + luma.plane_bytes + chroma.plane_bytes, chroma, sps.BitDepthC);
+  fill_plane(block, luma);
+  fill_plane(block + luma.plane_bytes, chroma);
+  fill_plane(block + luma.plane_bytes + chroma.plane_bytes, chroma);
   std::fill_n(block + luma.plane_bytes + 2 * chroma.plane_bytes, kTail, uint8_t{0});
   plane[0] = block + origin(luma);
   plane[1] = block + luma.plane_bytes + origin(chroma);
@@ -66,7 +68,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
       pool_index(index),
       samples_(allocator) {}
 
-picture_c::~picture_c() { bind(nullptr, nullptr, nullptr); }
+picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
 
 void picture_c::recycle(uint32_t number) {
   decode_number = number;
@@ -81,30 +83,26 @@ void picture_c::recycle(uint32_t number) {
   held_count = 0;
 }
 
-void picture_c::bind(const vps_t* new_vps, const sps_t* new_sps, const pps_t* new_pps) {
+void picture_c::hold_parameter_sets(const vps_t* new_vps, const sps_t* new_sps,
+                                    const pps_t* new_pps) {
   if (new_vps) vps_history_t::add_reference(new_vps);
   if (new_sps) sps_history_t::add_reference(new_sps);
   if (new_pps) pps_history_t::add_reference(new_pps);
   if (vps) vps_history_t::release(vps);
   if (sps) sps_history_t::release(sps);
   if (pps) pps_history_t::release(pps);
-  vps = new_vps;
-  sps = new_sps;
-  pps = new_pps;
+  info.vps = vps = new_vps;
+  info.sps = sps = new_sps;
+  info.pps = pps = new_pps;
 }
 
-void picture_c::begin(const vps_t& new_vps, const sps_t& new_sps, const pps_t& new_pps) {
-  const bool keep = has_planes() && new_sps.pic_width_in_luma_samples == geometry_[0].width &&
-                    new_sps.pic_height_in_luma_samples == geometry_[0].height &&
-                    new_sps.BitDepthY == sps->BitDepthY && new_sps.BitDepthC == sps->BitDepthC &&
-                    new_sps.CtbLog2SizeY == sps->CtbLog2SizeY;
-  bind(&new_vps, &new_sps, &new_pps);
-  if (!keep) allocate(new_sps);
-  std::copy_n(planes, 3, work);
+void picture_c::bind(const vps_t& new_vps, const sps_t& new_sps, const pps_t& new_pps) {
+  hold_parameter_sets(&new_vps, &new_sps, &new_pps);
+}
 
-  info.sps = sps;
-  info.pps = pps;
-  info.vps = vps;
+void picture_c::begin() {
+  allocate(*sps);
+  std::copy_n(planes, 3, work);
   for (unsigned plane = 0; plane < 3; ++plane) {
     info.plane[plane] = planes[plane];
     info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
@@ -131,20 +129,20 @@ bool picture_c::predicts_from(const picture_c& reference) const {
 }
 
 void picture_c::allocate(const sps_t& record) {
-  free_planes();
   // Interpolation reaches 8 samples beyond a block, and vectors are cut off a CTB outside the
   // picture.
   const unsigned margin = record.CtbSizeY + 10u;
   const unsigned width = record.pic_width_in_luma_samples;
   const unsigned height = record.pic_height_in_luma_samples;
-  geometry_[0] = plane_geometry(width, height, margin, record.BitDepthY);
-  geometry_[1] = plane_geometry(width / 2, height / 2, margin / 2, record.BitDepthC);
-  for (plane_geometry_t& geometry : geometry_) {
-    geometry.plane_bytes = size_t{geometry.stride} * (geometry.height + 2u * geometry.margin_y) *
-                           geometry.bytes_per_sample;
-  }
+  const plane_geometry_t luma = plane_geometry(width, height, margin, record.BitDepthY);
+  const plane_geometry_t chroma =
+      plane_geometry(width / 2, height / 2, margin / 2, record.BitDepthC);
+  if (has_planes() && luma == geometry_[0] && chroma == geometry_[1]) return;
+  free_planes();
+  geometry_[0] = luma;
+  geometry_[1] = chroma;
   try {
-    samples_.allocate(geometry_[0], geometry_[1], record);
+    samples_.allocate(luma, chroma);
     coding_tree.allocate(record);
     progress.allocate(record.PicWidthInCtbsY, record.PicHeightInCtbsY, record.CtbLog2SizeY);
   } catch (...) {

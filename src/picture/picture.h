@@ -21,6 +21,7 @@ struct plane_geometry_t {
   uint16_t height = 0;
   uint8_t margin_x = 0;
   uint8_t margin_y = 0;
+  uint8_t bit_depth = 8;
   uint8_t bytes_per_sample = 1;  // 1 at 8 bits, else 2
 
   bool operator==(const plane_geometry_t&) const = default;
@@ -33,7 +34,7 @@ struct plane_geometry_t {
 class PlaneSet {
  public:
   explicit PlaneSet(const CExtAllacator& allocator);
-  void allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, const sps_t& sps);
+  void allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma);
   void release() noexcept;
 
   uint8_t* plane[3] = {};  // the first sample of the picture
@@ -47,11 +48,10 @@ enum picture_state : uint32_t {
   PICTURE_NOT_DECODED = 0x4,
   PICTURE_NOT_OUTPUT = 0x8,
   PICTURE_ERROR = 0x10,
-  PICTURE_FIRST = 0x40,  // first after a start, a flush or an end of sequence
-  PICTURE_IRAP = 0x80,
   PICTURE_NO_RASL_OUTPUT = 0x100,
   PICTURE_NO_OUTPUT_OF_PRIOR = 0x200,
   PICTURE_OUTPUTS_PRIOR = 0x400,
+  PICTURE_DATA_DAMAGED = 0x800,  // of the errors those in slice data
 };
 
 // What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
@@ -59,6 +59,7 @@ enum picture_state : uint32_t {
 struct output_rule_t {
   uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
   uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
+  uint8_t references = 0;     // when the next picture has started
   bool by_order_count = false;
   bool has_successor = false;
   bool successor_drops_prior = false;
@@ -77,8 +78,8 @@ class picture_c {
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
   ~picture_c();
 
-  // Makes planes and side information of the SPS's geometry, in place of the old ones. Throws
-  // std::bad_alloc; the picture then has none.
+  // Sees to it that planes and side information have the SPS's geometry. Throws std::bad_alloc; the
+  // picture then has none.
   void allocate(const sps_t& sps);
   void free_planes() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
@@ -90,8 +91,9 @@ class picture_c {
 
   // Ready for another picture; keeps planes and side information.
   void recycle(uint32_t decode_number);
-  // Takes the parameter sets, and new planes when their geometry is another. Throws std::bad_alloc.
-  void begin(const vps_t& vps, const sps_t& sps, const pps_t& pps);
+  void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
+  // Readies planes and side information for decoding. Throws std::bad_alloc.
+  void begin();
   // References that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_held_references();
@@ -105,9 +107,9 @@ class picture_c {
   const pps_t* pps = nullptr;
   const vps_t* vps = nullptr;
 
-  // First sample of each plane: `planes` holds the final picture and its margins, for the host and
-  // for inter prediction; CTU decoding and deblocking work in `work`. They are the same memory when
-  // nothing but deblocking changes the picture after its decoding.
+  // First sample of each plane, null without one: `planes` holds the final picture and its margins,
+  // for the host and for inter prediction; CTU decoding and deblocking work in `work`. They are the
+  // same memory when nothing but deblocking changes the picture after its decoding.
   uint8_t* planes[3] = {};
   uint8_t* work[3] = {};
   bool work_slides = false;  // `work` holds but the CTB row in decoding and some samples above it
@@ -137,6 +139,7 @@ class picture_c {
   output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
   bool sao_on = false;
+  uint32_t mv_precision_mode = 0;
   uint8_t pool_index = 0;
 
   // Holders: the decoder until the picture is output, the reference list, every picture in flight
@@ -155,7 +158,7 @@ class picture_c {
   picture_c* held[kMaxRefIdx];
 
  private:
-  void bind(const vps_t* vps, const sps_t* sps, const pps_t* pps);
+  void hold_parameter_sets(const vps_t* vps, const sps_t* sps, const pps_t* pps);
 
   plane_geometry_t geometry_[2];
   PlaneSet samples_;

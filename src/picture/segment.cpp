@@ -14,6 +14,12 @@ uint8_t context_table_index(const slice_segment_header_t& header) {
   return header.slice_type == KQ_SLICE_B ? KQ_SLICE_P : KQ_SLICE_B;
 }
 
+// Twice the raw samples at 2 bytes each: conforming slice data takes at most 5/3 of their bits.
+size_t max_data_size(const sps_t& sps) {
+  constexpr size_t kSmallest = 0x10000;
+  return std::max(size_t{6} * sps.PicSizeInCtbsY * sps.CtbSizeY * sps.CtbSizeY, kSmallest);
+}
+
 void fill(Segment& segment, const slice_segment_header_t& header, const bit_reader_t& reader) {
   const auto start = static_cast<uint32_t>(reader.byte_position());
   const uint32_t size = reader.size() - start;
@@ -41,10 +47,25 @@ Segments::~Segments() {
   for (Segment* segment : segments_) allocator_.destroy(segment);
 }
 
+// Buffers grow with the segments that they held, which may be another one in each picture. Before
+// they come to more than a few pictures, they go.
+void Segments::reset() {
+  size_t capacity = 0;
+  for (const Segment* segment : segments_) capacity += segment->slice_data.capacity();
+  if (capacity > 4 * max_data_size_) {
+    for (Segment* segment : segments_) segment->slice_data.release();
+  }
+  count_ = 0;
+  data_size_ = 0;
+}
+
 Segment* Segments::add_segment(picture_c& picture, const slice_segment_header_t& header,
                                const bit_reader_t& reader) {
   if (count_ == KQ_MAX_SLICE_SEGMENTS || reader.byte_position() >= reader.size()) return nullptr;
   if (header.first_slice_segment_in_pic_flag != (count_ == 0)) return nullptr;
+  if (count_ == 0) max_data_size_ = max_data_size(*picture.sps);
+  const size_t data_size = reader.size() - reader.byte_position();
+  if (data_size > max_data_size_ - data_size_) return nullptr;
   if (count_ > 0) {
     const Segment& first = *segments_[0];
     const Segment& last = *segments_[count_ - 1];
@@ -64,6 +85,7 @@ Segment* Segments::add_segment(picture_c& picture, const slice_segment_header_t&
   segment.picture = &picture;
   segment.slice_address = header.dependent_slice_segment_flag ? segments_[count_ - 1]->slice_address
                                                               : header.slice_segment_address;
+  data_size_ += data_size;
   ++count_;
   return &segment;
 }

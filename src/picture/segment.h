@@ -47,13 +47,14 @@ class Segments {
   Segments& operator=(const Segments&) = delete;
 
   // Adds the segment whose header was just parsed; the reader stands at its slice data. Null when
-  // it doesn't fit the picture's earlier ones or holds no data.
+  // it doesn't fit the picture's earlier ones, holds no data or more than pictures of that size
+  // have.
   Segment* add_segment(picture_c& picture, const slice_segment_header_t& header,
                        const bit_reader_t& reader);
 
   // Writes the map from CTBs to segments once all segments are there.
   void update(const sps_t& sps, const Tiles& tiles);
-  void reset() { count_ = 0; }
+  void reset();
 
   unsigned count() const { return count_; }
   Segment& operator[](unsigned index) const { return *segments_[index]; }
@@ -64,6 +65,8 @@ class Segments {
  private:
   CExtAllacator allocator_;
   unsigned count_ = 0;
+  size_t data_size_ = 0;           // of all segments
+  size_t max_data_size_ = 0;       // what the picture's size allows
   ext_vector<Segment*> segments_;  // objects stay for later pictures
   ext_vector<uint16_t> ctb_segment_;
 };

@@ -8,7 +8,7 @@
 namespace dec_hevc_core {
 namespace {
 
-constexpr uint64_t kStages = CTU_DECODED | CTU_FILTERED | CTU_FINAL;
+constexpr uint64_t kStages = CTU_DECODED | CTU_FINAL;
 
 SwitchingTask* waiters(uint64_t entry) {
   return reinterpret_cast<SwitchingTask*>(entry & ~kStages);
@@ -42,13 +42,14 @@ void CtuProgress::release(uint32_t ctb_addr, uint64_t stages) {
   }
   for (SwitchingTask* task = waiters(old); task;) {
     SwitchingTask* const next = task->next;
-    if (!add_waiter(*task, ctb_addr, task->awaited.stage)) task->resume();
+    task->proceed();
     task = next;
   }
 }
 
-bool CtuProgress::add_waiter(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const {
-  entry& e = entries_[ctb_addr];
+bool CtuProgress::add_waiter(SwitchingTask& task) const {
+  entry& e = entries_[task.awaited.ctb_addr];
+  const uint64_t stage = task.awaited.stage;
   uint64_t old = e.load(std::memory_order_acquire);
   do {
     if (old & stage) return false;
@@ -60,7 +61,7 @@ bool CtuProgress::add_waiter(SwitchingTask& task, uint32_t ctb_addr, ctu_stage s
 
 void CtuProgress::wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
   if (entries_[ctb_addr].load(std::memory_order_acquire) & stage) return;
-  if (task) task->suspend({this, ctb_addr, stage});
+  if (task) task->wait_for({this, ctb_addr, stage});
 }
 
 void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const {

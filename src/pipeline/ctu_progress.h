@@ -8,13 +8,19 @@
 
 namespace dec_hevc_core {
 
+class CtuProgress;
 class SwitchingTask;
 
 enum ctu_stage : uint64_t {
-  CTU_DECODED = 0x1,   // its records are final
-  CTU_FILTERED = 0x2,  // the main pass of the loop filter has been through it
-  CTU_FINAL = 0x4,  // so has the boundary pass: all but its last 8 rows and columns are final, and
-                    // those of the CTBs before it
+  CTU_DECODED = 0x1,  // its records are final
+  CTU_FINAL = 0x2,    // all but its last 8 rows and columns are final, and those of the CTBs before
+};
+
+// A CTB of a picture reaches a stage.
+struct ctu_event_t {
+  const CtuProgress* progress;
+  uint32_t ctb_addr;
+  ctu_stage stage;
 };
 
 class CtuProgress {
@@ -25,7 +31,7 @@ class CtuProgress {
   // No CTB has reached anything. When `ordered`, a CTB becomes final only after all CTBs above and
   // left of it: picture in one piece, or wavefronts.
   void start(bool ordered);
-  void release(uint32_t ctb_addr, uint64_t stages);  // and resumes who waits for them
+  void release(uint32_t ctb_addr, uint64_t stages);  // and lets those proceed who wait for them
   void finish() { complete_.store(true, std::memory_order_release); }
 
   // True once every CTB is final: nobody needs to look at single ones.
@@ -37,8 +43,8 @@ class CtuProgress {
   void wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const;
   void wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const;
 
-  // Leaves the task to whoever releases the stage; false when the stage is reached already.
-  bool add_waiter(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const;
+  // Leaves the task to whoever releases what it awaits here; false when that is reached already.
+  bool add_waiter(SwitchingTask& task) const;
 
  private:
   // Stages reached, and above their bits the list of waiting tasks.

@@ -25,6 +25,15 @@ uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioni
   return result;
 }
 
+// What a CTB of a wavefront needs of the row above: syntax the CTB to the right, the loop filter
+// the one above.
+ctu_event_t row_above(const picture_c& picture, uint32_t ctb_addr) {
+  const uint32_t width = picture.sps->PicWidthInCtbsY;
+  const uint32_t above = ctb_addr - width;
+  if (ctb_addr % width + 1 == width) return {&picture.progress, above, CTU_FINAL};
+  return {&picture.progress, above + 1, CTU_DECODED};
+}
+
 class unit_decoder {
  public:
   unit_decoder(core& core, picture_c& picture, SwitchingTask* task)
@@ -36,7 +45,7 @@ class unit_decoder {
         partitioning_(partitioning_of(pps_)),
         task_(task) {}
 
-  bool run(const decode_unit_t& unit);
+  void run(const decode_unit_t& unit);
 
  private:
   bool wavefronts() const { return pps_.entropy_coding_sync_enabled_flag; }
@@ -57,9 +66,10 @@ class unit_decoder {
     return picture_.wavefront_contexts.data() + size_t{ctb_y} * CTX_COUNT;
   }
 
-  void wait_for_row_above(const CtuContext& ctu) const;
+  CtuContext context(uint32_t ts) const;
   void start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void decode(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+  void filter_borders(const decode_unit_t& unit);
 
   core& core_;
   picture_c& picture_;
@@ -70,15 +80,11 @@ class unit_decoder {
   SwitchingTask* const task_;
 };
 
-// Syntax needs the CTB above and to the right, the loop filter the one above.
-void unit_decoder::wait_for_row_above(const CtuContext& ctu) const {
-  if (ctu.ctb_y == 0) return;
-  const uint32_t above = ctu.ctb_addr - sps_.PicWidthInCtbsY;
-  if (ctu.ctb_x + 1 < sps_.PicWidthInCtbsY) {
-    picture_.progress.wait(task_, above + 1, CTU_DECODED);
-  } else {
-    picture_.progress.wait(task_, above, CTU_FINAL);
-  }
+CtuContext unit_decoder::context(uint32_t ts) const {
+  CtuContext ctu(picture_, tiles_.CtbAddrTsToRs[ts]);
+  ctu.task = task_;
+  if (task_) ctu.foreign = foreign_neighbours(ctu, partitioning_);
+  return ctu;
 }
 
 void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
@@ -115,43 +121,55 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
   if (segment_ended != segment_ends) raise_syntax_error();
+  const bool substream_ends = segment_ends || starts_substream(ts + 1);
   // end_of_subset_one_bit
-  if (!segment_ends && starts_substream(ts + 1) && !decoder.cabac.decode_terminate()) {
-    raise_syntax_error();
-  }
+  if (substream_ends && !segment_ends && !decoder.cabac.decode_terminate()) raise_syntax_error();
+  // Damage that kept to the syntax seldom ends where the data does.
+  if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) raise_syntax_error();
 }
 
-bool unit_decoder::run(const decode_unit_t& unit) {
-  bool good = true;
+void unit_decoder::run(const decode_unit_t& unit) {
   bool damaged = false;
+  bool has_borders = false;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
-    const uint32_t ctb_addr = tiles_.CtbAddrTsToRs[ts];
-    CtuContext ctu(picture_, ctb_addr);
+    const CtuContext ctu = context(ts);
     if (picture_.work_slides && ctu.ctb_x == 0) slide_work_planes(picture_, ctu.ctb_y);
-    if (task_) {
-      ctu.task = task_;
-      ctu.foreign = foreign_neighbours(ctu, partitioning_);
-      if (wavefronts()) wait_for_row_above(ctu);
+    if (task_ && wavefronts() && ctu.ctb_y > 0) {
+      const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
+      above.progress->wait(task_, above.ctb_addr, above.stage);
     }
-    const bool segment_starts = ctb_addr == ctu.segment.header.slice_segment_address;
+    const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
       try {
         decode(ctu, ts, segment_starts);
       } catch (const syntax_error&) {
         damaged = true;
-        good = false;
+        picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
       }
     }
-    if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctb_addr);
-    if (task_) picture_.progress.release(ctb_addr, CTU_DECODED);
+    if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
+    if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
-    if (task_) {
-      picture_.progress.release(ctb_addr, ctu.foreign ? CTU_FILTERED : CTU_FILTERED | CTU_FINAL);
-    }
+    if (task_ && !ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+    has_borders |= ctu.foreign != 0;
   }
-  if (!good) picture_.set_state(PICTURE_ERROR);
-  return good;
+  if (has_borders) filter_borders(unit);
+}
+
+// Filters what the main pass has left, as the neighbours in other units become final.
+void unit_decoder::filter_borders(const decode_unit_t& unit) {
+  const CtuProgress& progress = picture_.progress;
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    const CtuContext ctu = context(ts);
+    if (!ctu.foreign) continue;
+    const uint32_t above = ctu.ctb_addr - sps_.PicWidthInCtbsY;
+    if (ctu.ctb_x > 0) progress.wait(task_, ctu.ctb_addr - 1, CTU_FINAL);
+    if (ctu.ctb_y > 0) progress.wait(task_, above, CTU_FINAL);
+    if (ctu.ctb_x > 0 && ctu.ctb_y > 0) progress.wait(task_, above - 1, CTU_FINAL);
+    core_.filter().filter_ctu_boundary(ctu);
+    picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+  }
 }
 
 }  // namespace
@@ -191,32 +209,21 @@ void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units) {
   }
 }
 
-bool decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
-  return unit_decoder(core, picture, task).run(unit);
+ctu_event_t start_condition(const picture_c& picture, const decode_unit_t& unit) {
+  const bool waits = unit.first > 0 && partitioning_of(*picture.pps) == partition_wavefronts;
+  return waits ? row_above(picture, unit.first) : ctu_event_t{};
 }
 
-void filter_unit_borders(core& core, picture_c& picture, const decode_unit_t& unit,
-                         SwitchingTask& task) {
-  const engine_partitioning partitioning = partitioning_of(*picture.pps);
-  const CtuProgress& progress = picture.progress;
-  const uint32_t width = picture.sps->PicWidthInCtbsY;
-  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
-    CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
-    ctu.foreign = foreign_neighbours(ctu, partitioning);
-    if (!ctu.foreign) continue;
-    progress.wait(&task, ctu.ctb_addr, CTU_FILTERED);
-    if (ctu.ctb_x > 0) progress.wait(&task, ctu.ctb_addr - 1, CTU_FINAL);
-    if (ctu.ctb_y > 0) progress.wait(&task, ctu.ctb_addr - width, CTU_FINAL);
-    if (ctu.ctb_x > 0 && ctu.ctb_y > 0) progress.wait(&task, ctu.ctb_addr - width - 1, CTU_FINAL);
-    core.filter().filter_ctu_boundary(ctu);
-    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
-  }
+void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
+  unit_decoder(core, picture, task).run(unit);
 }
 
-void release_unit(picture_c& picture, const decode_unit_t& unit) {
+void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
+  picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
-    picture.progress.release(tiles_of(*picture.pps).CtbAddrTsToRs[ts],
-                             CTU_DECODED | CTU_FILTERED | CTU_FINAL);
+    const uint32_t ctb_addr = tiles_of(*picture.pps).CtbAddrTsToRs[ts];
+    picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
+    picture.progress.release(ctb_addr, CTU_DECODED | CTU_FINAL);
   }
 }
 

@@ -22,17 +22,15 @@ struct decode_unit_t {
 // Appends the units of a picture, which cover it completely, in decoding order.
 void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units);
 
+// What has to happen before a unit's first CTB can be decoded.
+ctu_event_t start_condition(const picture_c& picture, const decode_unit_t& unit);
+
 // Decodes and filters the CTBs of a unit and releases their stages. With a task, other tasks decode
-// the other units: a wavefront row waits for the one above, and what touches the neighbours of
-// another slice or tile is left to filter_unit_borders. After damage, the CTBs up to the next slice
-// get sound records and the picture its error mark. Returns false then.
-bool decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task);
+// the units before: it waits for their CTBs where the standard or the filters need them. After
+// damage, the CTBs up to the next slice get sound records and the picture its error marks.
+void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task);
 
-// Filters what decode_unit has left of a unit, as the neighbours get ready.
-void filter_unit_borders(core& core, picture_c& picture, const decode_unit_t& unit,
-                         SwitchingTask& task);
-
-// Releases all stages of a unit that will never be decoded.
-void release_unit(picture_c& picture, const decode_unit_t& unit);
+// In place of decode_unit when there is no memory for it: nobody may wait for what never comes.
+void conceal_unit(picture_c& picture, const decode_unit_t& unit);
 
 }  // namespace dec_hevc_core

@@ -23,14 +23,16 @@ class parallel_engine final : public queue {
  private:
   struct picture_job;
   class DecodingTask;
-  class PostprocessingTask;
 
-  void task_finished(picture_job& job);
+  parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count);
+  picture_job& take_job(picture_c& picture);
+  void make_tasks(picture_job& job);
   void complete(picture_job& job);
 
   CExtAllacator allocator_;
   picture_sink& sink_;
   work_planes work_planes_;
+  uint64_t task_count_ = 0;
 
   std::mutex lock_;  // of everything below but the pool
   std::condition_variable changed_;

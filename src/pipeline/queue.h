@@ -11,8 +11,6 @@ namespace dec_hevc_core {
 class picture_sink {
  public:
   virtual void picture_finished(picture_c& picture) = 0;
-  // Slice data of the picture was damaged; any thread, at any time before picture_finished.
-  virtual void picture_damaged(picture_c& picture) = 0;
 
  protected:
   ~picture_sink() = default;

@@ -1,46 +1,76 @@
 #include "pipeline/shared_thread_pool.h"
 
-#include <system_error>
+#include <exception>
 
 namespace dec_hevc_core {
+namespace {
 
-void TaskQueue::push(SwitchingTask* first, SwitchingTask* last) {
-  {
-    const std::lock_guard guard(lock_);
-    for (SwitchingTask* task = first; task; task = task->next) {
-      task->order = pushed_++;
-      task->queue = this;
-    }
-    (fresh_ ? last_fresh_->next : fresh_) = first;
-    last_fresh_ = last;
-  }
-  work_.notify_all();
+void run(pool_task_t& task) {
+  task.function(task.argument);
+  task.done.store(true, std::memory_order_release);
+  task.done.notify_all();
 }
 
-void TaskQueue::resume(SwitchingTask& task) {
-  bool wake;
-  {
-    const std::lock_guard guard(lock_);
-    SwitchingTask** place = &resumed_;
-    while (*place && (*place)->order < task.order) place = &(*place)->next;
+}  // namespace
+
+// ---- The queue ----
+
+void TaskQueue::push(SwitchingTask& task) {
+  std::unique_lock guard(lock_);
+  if (!first_ || last_->order < task.order) {
+    task.next = nullptr;
+    (first_ ? last_->next : first_) = &task;
+    last_ = &task;
+  } else {
+    SwitchingTask** place = &first_;
+    while ((*place)->order < task.order) place = &(*place)->next;
     task.next = *place;
     *place = &task;
-    wake = idle_ > 0;
   }
-  if (wake) work_.notify_one();
+  announce(guard);
 }
 
-SwitchingTask* TaskQueue::pop() {
+void TaskQueue::push(pool_task_t& task) {
   std::unique_lock guard(lock_);
-  while (!resumed_ && !fresh_ && !stopped_) {
-    ++idle_;
+  task.next = plain_;
+  plain_ = &task;
+  announce(guard);
+}
+
+void TaskQueue::announce(std::unique_lock<std::mutex>& guard) {
+  const bool wakes = ++ready_ > spinning_ && sleeping_ > 0;
+  guard.unlock();
+  if (wakes) work_.notify_one();
+}
+
+bool TaskQueue::take_back(pool_task_t& task) {
+  const std::lock_guard guard(lock_);
+  pool_task_t** place = &plain_;
+  while (*place && *place != &task) place = &(*place)->next;
+  if (!*place) return false;
+  *place = task.next;
+  --ready_;
+  return true;
+}
+
+TaskQueue::work_t TaskQueue::pop() {
+  std::unique_lock guard(lock_);
+  while (ready_ == 0 && !stopped_) {
+    // Something comes soon, mostly: to fall asleep and be woken takes longer.
+    ++spinning_;
+    guard.unlock();
+    for (unsigned i = 0; i < 50 && ready_ == 0; ++i) std::this_thread::yield();
+    guard.lock();
+    --spinning_;
+    if (ready_ != 0 || stopped_) break;
+    ++sleeping_;
     work_.wait(guard);
-    --idle_;
+    --sleeping_;
   }
-  SwitchingTask*& list = resumed_ ? resumed_ : fresh_;
-  SwitchingTask* const task = list;
-  if (task) list = task->next;
-  return task;
+  if (ready_ == 0) return {};
+  --ready_;
+  if (plain_) return {std::exchange(plain_, plain_->next), nullptr};
+  return {nullptr, std::exchange(first_, first_->next)};
 }
 
 void TaskQueue::stop() {
@@ -51,14 +81,18 @@ void TaskQueue::stop() {
   work_.notify_all();
 }
 
-void SwitchingTask::resume() { queue->resume(*this); }
+void SwitchingTask::proceed() {
+  if (!awaited.progress || !awaited.progress->add_waiter(*this)) queue->push(*this);
+}
+
+// ---- The threads ----
 
 SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count)
     : allocator_(allocator), workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
   try {
     while (workers_.size() < thread_count) workers_.emplace_back([this] { work(); });
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     // Fewer threads do the same work.
   }
 }
@@ -73,41 +107,59 @@ SharedThreadPool::~SharedThreadPool() {
   }
 }
 
+void SharedThreadPool::submit(pool_task_t& task) {
+  thread_count() > 0 ? tasks_.push(task) : dec_hevc_core::run(task);
+}
+
+void SharedThreadPool::wait(pool_task_t& task) {
+  if (tasks_.take_back(task)) {
+    dec_hevc_core::run(task);
+  } else {
+    task.done.wait(false, std::memory_order_acquire);
+  }
+}
+
 void SharedThreadPool::work() {
-  while (SwitchingTask* task = tasks_.pop()) run(*task);
+  for (;;) {
+    const TaskQueue::work_t work = tasks_.pop();
+    if (work.task) {
+      run(*work.task);
+    } else if (work.plain) {
+      dec_hevc_core::run(*work.plain);
+    } else {
+      return;
+    }
+  }
 }
 
 void SharedThreadPool::run(SwitchingTask& task) {
-  if (!task.context) task.context = take_context();
-  task_context* const context = task.context;
-  if (!context) return task.finished();
-  while (!context->enter(task)) {
-    // Only now, with the task's state saved, may another worker go on with it.
-    const SwitchingTask::awaited_t awaited = task.awaited;
-    if (awaited.progress->add_waiter(task, awaited.ctb_addr, awaited.stage)) return;
-  }
-  task.context = nullptr;
-  {
-    const std::lock_guard guard(contexts_lock_);
-    context->next = free_contexts_;
-    free_contexts_ = context;
-  }
-  task.finished();
+  if (!task.context && !lend_context(task)) return task.finished(false);
+  // Only when it has left its stack may another worker go on with it.
+  if (!task.context->enter(task)) return task.proceed();
+  take_back_context(task);
+  task.finished(true);
 }
 
-task_context* SharedThreadPool::take_context() {
+bool SharedThreadPool::lend_context(SwitchingTask& task) {
   {
     const std::lock_guard guard(contexts_lock_);
-    if (task_context* const context = free_contexts_) {
-      free_contexts_ = context->next;
-      return context;
-    }
+    task.context = free_contexts_;
+    if (free_contexts_) free_contexts_ = free_contexts_->next;
   }
   try {
-    return allocator_.create<task_context>(allocator_);
+    if (!task.context) task.context = allocator_.create<task_context>(allocator_);
+    task.prepare(task.context->decoding_core);
+    return true;
   } catch (const std::bad_alloc&) {
-    return nullptr;
+    if (task.context) take_back_context(task);
+    return false;
   }
+}
+
+void SharedThreadPool::take_back_context(SwitchingTask& task) {
+  const std::lock_guard guard(contexts_lock_);
+  task.context->next = free_contexts_;
+  free_contexts_ = std::exchange(task.context, nullptr);
 }
 
 }  // namespace dec_hevc_core

@@ -9,24 +9,41 @@
 
 namespace dec_hevc_core {
 
-// Tasks start in the order in which they were pushed, and those that waited go on first. As a task
-// waits only for tasks pushed before it, the oldest unfinished one can always run, whatever the
-// number of workers.
+// Plain work, beside the decoding. The record is its poster's, who keeps it until it is done.
+struct pool_task_t {
+  void (*function)(uint64_t argument);
+  uint64_t argument;
+  std::atomic<bool> done{false};
+  pool_task_t* next = nullptr;
+};
+
+// What can be worked at. The oldest task goes first: as a task waits only for older ones, the
+// oldest of all can always run, whatever the number of workers. Plain work comes before them,
+// because somebody waits for it.
 class TaskQueue {
  public:
-  void push(SwitchingTask* first, SwitchingTask* last);  // linked through next
-  void resume(SwitchingTask& task);
-  SwitchingTask* pop();  // waits; null after stop
+  struct work_t {  // one of them, or none after stop
+    pool_task_t* plain;
+    SwitchingTask* task;
+  };
+
+  void push(SwitchingTask& task);
+  void push(pool_task_t& task);
+  bool take_back(pool_task_t& task);  // false when a worker has it
+  work_t pop();                       // waits
   void stop();
 
  private:
+  void announce(std::unique_lock<std::mutex>& guard);
+
   std::mutex lock_;
   std::condition_variable work_;
-  SwitchingTask* resumed_ = nullptr;  // by order
-  SwitchingTask* fresh_ = nullptr;
-  SwitchingTask* last_fresh_ = nullptr;
-  uint64_t pushed_ = 0;
-  unsigned idle_ = 0;
+  pool_task_t* plain_ = nullptr;
+  SwitchingTask* first_ = nullptr;  // by age
+  SwitchingTask* last_ = nullptr;
+  std::atomic<unsigned> ready_{0};  // tasks of both kinds; changes under the lock
+  unsigned spinning_ = 0;           // workers that look for them, and
+  unsigned sleeping_ = 0;           // those who have to be woken
   bool stopped_ = false;
 };
 
@@ -41,10 +58,14 @@ class SharedThreadPool {
   unsigned thread_count() const { return static_cast<unsigned>(workers_.size()); }
   TaskQueue& tasks() { return tasks_; }
 
+  void submit(pool_task_t& task);  // does the work at once when there are no workers
+  void wait(pool_task_t& task);    // does the work when no worker has begun with it
+
  private:
   void work();
   void run(SwitchingTask& task);
-  task_context* take_context();
+  bool lend_context(SwitchingTask& task);
+  void take_back_context(SwitchingTask& task);
 
   CExtAllacator allocator_;
   TaskQueue tasks_;

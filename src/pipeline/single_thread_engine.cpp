@@ -15,12 +15,9 @@ void single_thread_engine::submit_picture(picture_c& picture) {
       work_planes_.take(picture, true);
       units_.clear();
       list_units(picture, units_);
-      bool good = true;
-      for (const decode_unit_t& unit : units_) good &= decode_unit(core_, picture, unit, nullptr);
-      if (!good) sink_.picture_damaged(picture);
+      for (const decode_unit_t& unit : units_) decode_unit(core_, picture, unit, nullptr);
     } catch (const std::bad_alloc&) {
-      picture.set_state(PICTURE_ERROR);
-      sink_.picture_damaged(picture);
+      conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});
     }
     work_planes_.give_back(picture);
   }

@@ -36,33 +36,40 @@ class task_context {
   void* worker_stack_pointer_ = nullptr;
   SwitchingTask* task_ = nullptr;
   bool finished_ = false;
-  struct sanitizer_state;
-  sanitizer_state* sanitizer_ = nullptr;
+
+  // Sanitizers have to know which stack is in use.
+  struct {
+    void* fake_stack = nullptr;
+    const void* worker_stack = nullptr;
+    size_t worker_stack_size = 0;
+    void* fiber = nullptr;
+    void* worker_fiber = nullptr;
+  } sanitizer_;
 };
 
 class alignas(8) SwitchingTask {
  public:
-  struct awaited_t {
-    const CtuProgress* progress;
-    uint32_t ctb_addr;
-    ctu_stage stage;
-  };
-
   virtual ~SwitchingTask() = default;
+
+  // On the worker's stack, before run: takes what memory the core lacks. Throws std::bad_alloc.
+  virtual void prepare(core& core) = 0;
   // On the task's own stack. Must not wait inside a catch block or a destructor, nor call the host.
   virtual void run(core& core) = 0;
-  // On the worker's stack, after run; the task may be gone when this returns. Without memory for a
-  // context run is left out: the task must then release everything that others wait for.
-  virtual void finished() = 0;
+  // On the worker's stack, at the end; the task may be gone when this returns. When there was no
+  // memory to run, what others wait for is still to be released.
+  virtual void finished(bool has_run) = 0;
 
-  void suspend(const awaited_t& what);  // called within run
-  void resume();
+  // Within run: comes back when the event has happened.
+  void wait_for(const ctu_event_t& event);
+  // Queues the task, or leaves it with what it awaits, whose releaser calls this again. From then
+  // on it belongs to whichever thread takes it.
+  void proceed();
 
-  uint64_t order = 0;             // tasks of a lower order come first
-  SwitchingTask* next = nullptr;  // in whatever list the task is
+  ctu_event_t awaited = {};  // no progress: nothing; may be set before the start
+  uint64_t order = 0;        // the older task has the lower number
   TaskQueue* queue = nullptr;
+  SwitchingTask* next = nullptr;  // in the queue, or among those who await the same
   task_context* context = nullptr;
-  awaited_t awaited = {};
 };
 
 }  // namespace dec_hevc_core

@@ -86,15 +86,6 @@ size_t page_size() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
 
 }  // namespace
 
-// The sanitizers have to know which stack is in use.
-struct task_context::sanitizer_state {
-  void* fake_stack = nullptr;
-  const void* worker_stack = nullptr;
-  size_t worker_stack_size = 0;
-  void* fiber = nullptr;
-  void* worker_fiber = nullptr;
-};
-
 task_context::task_context(const CExtAllacator& allocator) : decoding_core(allocator) {
   const size_t guard = page_size();
   void* mapping = mmap(nullptr, guard + kStackSize, PROT_READ | PROT_WRITE,
@@ -123,19 +114,15 @@ task_context::task_context(const CExtAllacator& allocator) : decoding_core(alloc
   *--top = reinterpret_cast<void*>(uint64_t{mxcsr} | uint64_t{x87} << 32);
   stack_pointer_ = top;
 
-#if defined(KQ_ASAN) || defined(KQ_TSAN)
-  sanitizer_ = new sanitizer_state;
-#endif
 #ifdef KQ_TSAN
-  sanitizer_->fiber = __tsan_create_fiber(0);
+  sanitizer_.fiber = __tsan_create_fiber(0);
 #endif
 }
 
 task_context::~task_context() {
 #ifdef KQ_TSAN
-  __tsan_destroy_fiber(sanitizer_->fiber);
+  __tsan_destroy_fiber(sanitizer_.fiber);
 #endif
-  delete sanitizer_;
   munmap(stack_, page_size() + kStackSize);
 }
 
@@ -147,8 +134,8 @@ bool task_context::enter(SwitchingTask& task) {
                                  kStackSize);
 #endif
 #ifdef KQ_TSAN
-  sanitizer_->worker_fiber = __tsan_get_current_fiber();
-  __tsan_switch_to_fiber(sanitizer_->fiber, 0);
+  sanitizer_.worker_fiber = __tsan_get_current_fiber();
+  __tsan_switch_to_fiber(sanitizer_.fiber, 0);
 #endif
   kq_switch_stack(&worker_stack_pointer_, stack_pointer_);
 #ifdef KQ_ASAN
@@ -159,23 +146,22 @@ bool task_context::enter(SwitchingTask& task) {
 
 void task_context::leave() {
 #ifdef KQ_ASAN
-  __sanitizer_start_switch_fiber(&sanitizer_->fake_stack, sanitizer_->worker_stack,
-                                 sanitizer_->worker_stack_size);
+  __sanitizer_start_switch_fiber(&sanitizer_.fake_stack, sanitizer_.worker_stack,
+                                 sanitizer_.worker_stack_size);
 #endif
 #ifdef KQ_TSAN
-  __tsan_switch_to_fiber(sanitizer_->worker_fiber, 0);
+  __tsan_switch_to_fiber(sanitizer_.worker_fiber, 0);
 #endif
   kq_switch_stack(&stack_pointer_, worker_stack_pointer_);
 #ifdef KQ_ASAN
-  __sanitizer_finish_switch_fiber(sanitizer_->fake_stack, &sanitizer_->worker_stack,
-                                  &sanitizer_->worker_stack_size);
+  __sanitizer_finish_switch_fiber(sanitizer_.fake_stack, &sanitizer_.worker_stack,
+                                  &sanitizer_.worker_stack_size);
 #endif
 }
 
 void task_context::main() {
 #ifdef KQ_ASAN
-  __sanitizer_finish_switch_fiber(nullptr, &sanitizer_->worker_stack,
-                                  &sanitizer_->worker_stack_size);
+  __sanitizer_finish_switch_fiber(nullptr, &sanitizer_.worker_stack, &sanitizer_.worker_stack_size);
 #endif
   for (;;) {
     finished_ = false;
@@ -185,8 +171,8 @@ void task_context::main() {
   }
 }
 
-void SwitchingTask::suspend(const awaited_t& what) {
-  awaited = what;
+void SwitchingTask::wait_for(const ctu_event_t& event) {
+  awaited = event;
   context->leave();
 }
 

@@ -45,8 +45,8 @@ void work_planes::take(picture_c& picture, bool one_thread) {
   if (!uses_sao(picture)) return;
   plane_geometry_t luma = picture.geometry(0);
   plane_geometry_t chroma = picture.geometry(1);
-  picture.work_slides = one_thread && tiles_of(*picture.pps).columns == 1;
-  if (picture.work_slides) {
+  const bool slides = one_thread && tiles_of(*picture.pps).columns == 1;
+  if (slides) {
     const int rows = picture.sps->CtbSizeY + kKeptRows;
     luma = with_height(luma, rows);
     chroma = with_height(chroma, rows / 2);
@@ -63,12 +63,13 @@ void work_planes::take(picture_c& picture, bool one_thread) {
   if (e.luma != luma || e.chroma != chroma) {
     e.luma = e.chroma = {};
     e.planes.release();
-    e.planes.allocate(luma, chroma, *picture.sps);
+    e.planes.allocate(luma, chroma);
     e.luma = luma;
     e.chroma = chroma;
   }
   e.user = &picture;
   std::copy_n(e.planes.plane, 3, picture.work);
+  picture.work_slides = slides;
 }
 
 void work_planes::give_back(picture_c& picture) noexcept {

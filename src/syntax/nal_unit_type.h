@@ -32,6 +32,7 @@ inline bool is_slice(unsigned type) {
 inline bool is_irap(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
 inline bool is_bla(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_BLA_N_LP; }
 inline bool is_idr(unsigned type) { return type == NAL_IDR_W_RADL || type == NAL_IDR_N_LP; }
+inline bool is_radl(unsigned type) { return type == NAL_RADL_N || type == NAL_RADL_R; }
 inline bool is_rasl(unsigned type) { return type == NAL_RASL_N || type == NAL_RASL_R; }
 inline bool is_sub_layer_non_reference(unsigned type) {
   return type <= NAL_RASL_N && type % 2 == 0;

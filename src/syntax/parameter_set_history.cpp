@@ -70,6 +70,11 @@ void parameter_set_history_c<T, Ids>::drop(int id) {
 }
 
 template <class T, unsigned Ids>
+void parameter_set_history_c<T, Ids>::drop_all() {
+  for (unsigned id = 0; id < Ids; ++id) drop(static_cast<int>(id));
+}
+
+template <class T, unsigned Ids>
 void parameter_set_history_c<T, Ids>::reset() {
   std::fill(std::begin(by_id_), std::end(by_id_), nullptr);
   for (T* record : records_) {

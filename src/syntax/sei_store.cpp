@@ -21,6 +21,9 @@ bool read_extended_byte(uint32_t& value, const uint8_t*& data, const uint8_t* en
 sei_message_t hevc_sei_messages_c::append(uint32_t payload_type, const uint8_t* payload,
                                           uint32_t payload_size) {
   constexpr size_t kSmallestBlock = 1024;
+  // Pictures have a few kilobytes. More comes when no picture ever starts, and must not pile up.
+  constexpr size_t kMostKept = 1 << 20;
+  if (used_ > kMostKept) clear();
   const size_t end = used_ + sizeof(sei_message_t) + payload_size;
   if (end > memory_.capacity()) {
     memory_.reserve(std::max({end, 2 * memory_.capacity(), kSmallestBlock}), used_);

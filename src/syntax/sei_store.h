@@ -10,7 +10,8 @@ class hevc_sei_messages_c {
  public:
   explicit hevc_sei_messages_c(const CExtAllacator& allocator) : memory_(allocator) {}
 
-  // Copies the payload. That copy, which the result names, moves when the store grows.
+  // Copies the payload. That copy, which the result names, moves when the store grows; it goes when
+  // far too much comes after it.
   sei_message_t append(uint32_t payload_type, const uint8_t* payload, uint32_t payload_size);
   void clear() { used_ = 0, count_ = 0; }
   bool get(sei_list_t& list) const;  // false when there is none
