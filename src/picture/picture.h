@@ -114,6 +114,7 @@ class picture_c {
   // same memory when nothing but deblocking changes the picture after its decoding.
   uint8_t* planes[3] = {};
   uint8_t* work[3] = {};
+  bool work_slides = false;  // `work` holds but the CTB row in decoding and some samples above it
 
   template <class S>
   S* work_at(unsigned plane, int x, int y) const {

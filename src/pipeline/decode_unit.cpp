@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "pipeline/work_planes.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -132,6 +133,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
   bool has_borders = false;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const CtuContext ctu = context(ts);
+    if (picture_.work_slides && ctu.ctb_x == 0) slide_work_planes(picture_, ctu.ctb_y);
     if (task_ && wavefronts() && ctu.ctb_y > 0) {
       const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
       above.progress->wait(task_, above.ctb_addr, above.stage);
@@ -148,9 +150,9 @@ void unit_decoder::run(const decode_unit_t& unit) {
       }
     }
     if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
-    picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
+    if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
-    if (!ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+    if (task_ && !ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
     has_borders |= ctu.foreign != 0;
   }
   if (has_borders) filter_borders(unit);
