@@ -49,7 +49,9 @@ class scene {
   void predict(const pu_motion_t& motion, int x, int y, int width, int height,
                unsigned mv_precision_mode = 0) {
     const CtuContext ctu(current.picture, 0);
-    predict_inter<S, S>(ctu, motion, x, y, width, height, mv_precision_mode);
+    inter_prediction prediction;
+    prediction.start<S, S>(ctu, motion, x, y, width, height, mv_precision_mode);
+    prediction.finish<S, S>();
   }
 
   int sample(unsigned plane, int x, int y) const {

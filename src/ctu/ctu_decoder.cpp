@@ -14,7 +14,13 @@ class CtuDecoder final : public CtuSyntax {
  public:
   bool decode_ctu(const CtuContext& ctu) override {
     start_ctu(ctu);
-    coding_quadtree(ctu.x0, ctu.y0, ctu.sps.CtbLog2SizeY, 0);
+    try {
+      coding_quadtree(ctu.x0, ctu.y0, ctu.sps.CtbLog2SizeY, 0);
+    } catch (...) {
+      inter_prediction_.finish<L, C>();
+      throw;
+    }
+    inter_prediction_.finish<L, C>();
     return cabac.decode_terminate();
   }
 
@@ -34,6 +40,8 @@ class CtuDecoder final : public CtuSyntax {
   template <class S>
   void predict_intra(S* dst, unsigned cIdx, int x, int y, unsigned log2_size, unsigned mode);
   void read_pcm_samples();
+
+  inter_prediction inter_prediction_;
 };
 
 template <class L, class C>
@@ -79,8 +87,8 @@ bool CtuDecoder<L, C>::predict_inter_unit() {
   for (unsigned partIdx = 0; partIdx < blocks; ++partIdx) {
     const prediction_block_t block = pu_partition_geometry(cu_, partIdx);
     const pu_motion_t motion = decode_prediction_unit(block, merged);
-    predict_inter<L, C>(*ctu_, motion, block.x, block.y, block.width, block.height,
-                        ctu_->picture.mv_precision_mode);
+    inter_prediction_.start<L, C>(*ctu_, motion, block.x, block.y, block.width, block.height,
+                                  ctu_->picture.mv_precision_mode);
   }
   if (cu_.skipped) return false;
   return (merged && cu_.PartMode == PART_2Nx2N) || cabac.decode_decision(CTX_RQT_ROOT_CBF);
@@ -133,6 +141,7 @@ void CtuDecoder<L, C>::reconstruct_block(unsigned cIdx, int x, int y, unsigned l
                                          unsigned mode, bool coded) {
   S* const dst = ctu_->picture.template work_at<S>(cIdx, x, y);
   if (coded) decode_residual(cIdx, log2_size, mode);
+  if (cu_.intra || coded) inter_prediction_.finish<L, C>();
   if (cu_.intra) predict_intra(dst, cIdx, x, y, log2_size, mode);
   if (coded) residual_.add_residual(dst, ctu_->picture.geometry(cIdx).stride);
 }

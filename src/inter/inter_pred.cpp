@@ -8,18 +8,8 @@
 namespace dec_hevc_core {
 namespace {
 
-struct reference_t {
-  const picture_c* picture;
-  mv_t mv;
-  const wp_params_t* weights;  // of Y, Cb and Cr
-};
-
-struct prediction_t {
-  int x, y, width, height;  // in luma samples
-  bool explicit_weights;    // the slice has them
-  int references;           // 1 or 2
-  reference_t reference[2];
-};
+using reference_t = inter_prediction::reference_t;
+using prediction_t = inter_prediction::block_t;
 
 // Farther out every sample repeats the picture's border, and the planes' margins end.
 mv_t limit_vector(mv_t mv, const sps_t& sps, int x, int y) {
@@ -121,7 +111,8 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
 
 // Luma, or both chroma planes.
 template <class S, inter_filter F>
-void predict_planes(const picture_c& picture, const prediction_t& prediction) {
+void predict_planes(const prediction_t& prediction) {
+  const picture_c& picture = *prediction.picture;
   constexpr int kSubsampled = F == INTER_CHROMA;
   constexpr int kFraction = F == INTER_CHROMA ? 7 : 3;
   const int x = prediction.x >> kSubsampled, y = prediction.y >> kSubsampled;
@@ -171,12 +162,12 @@ void predict_planes(const picture_c& picture, const prediction_t& prediction) {
 }  // namespace
 
 template <class L, class C>
-void predict_inter(const CtuContext& ctu, const pu_motion_t& motion, int x, int y, int width,
-                   int height, unsigned mv_precision_mode) {
+void inter_prediction::start(const CtuContext& ctu, const pu_motion_t& motion, int x, int y,
+                             int width, int height, unsigned mv_precision_mode) {
   const Segment& segment = ctu.segment;
   const bool explicit_weights =
       segment.is_b() ? ctu.pps.weighted_bipred_flag : ctu.pps.weighted_pred_flag;
-  prediction_t prediction = {x, y, width, height, explicit_weights, 0, {}};
+  block_t block = {&ctu.picture, x, y, width, height, explicit_weights, 0, {}};
   bool missing = !motion.is_inter();
   for (unsigned list = 0; list < 2; ++list) {
     const int index = motion.ref_idx[list];
@@ -185,30 +176,36 @@ void predict_inter(const CtuContext& ctu, const pu_motion_t& motion, int x, int 
     const mv_t mv = limit_vector(motion.mv[list], ctu.sps, x, y);
     const picture_c* const picture = segment.RefPicList[list][index];
     missing |= !picture;
-    prediction.reference[prediction.references++] = {picture, coarsen_vector(mv, mv_precision_mode),
-                                                     segment.header.pred_weight_table[list][index]};
+    block.reference[block.references++] = {picture, coarsen_vector(mv, mv_precision_mode),
+                                           segment.header.pred_weight_table[list][index]};
   }
   if (missing) return ctu.picture.set_state(PICTURE_ERROR);
 
-  for (int i = 0; i < prediction.references; ++i) {
-    wait_for_reference(ctu, prediction, prediction.reference[i]);
+  for (int i = 0; i < block.references; ++i) wait_for_reference(ctu, block, block.reference[i]);
+  for (int i = 0; i < block.references; ++i) {
+    prefetch_reference<L>(block, block.reference[i], 0);
+    prefetch_reference<C>(block, block.reference[i], 1);
+    prefetch_reference<C>(block, block.reference[i], 2);
   }
-  for (int i = 0; i < prediction.references; ++i) {
-    prefetch_reference<L>(prediction, prediction.reference[i], 0);
-    prefetch_reference<C>(prediction, prediction.reference[i], 1);
-    prefetch_reference<C>(prediction, prediction.reference[i], 2);
-  }
-  predict_planes<L, INTER_LUMA>(ctu.picture, prediction);
-  predict_planes<C, INTER_CHROMA>(ctu.picture, prediction);
+  finish<L, C>();
+  pending_ = block;
 }
 
-template void predict_inter<uint8_t, uint8_t>(const CtuContext&, const pu_motion_t&, int, int, int,
-                                              int, unsigned);
-template void predict_inter<uint8_t, uint16_t>(const CtuContext&, const pu_motion_t&, int, int, int,
-                                               int, unsigned);
-template void predict_inter<uint16_t, uint8_t>(const CtuContext&, const pu_motion_t&, int, int, int,
-                                               int, unsigned);
-template void predict_inter<uint16_t, uint16_t>(const CtuContext&, const pu_motion_t&, int, int,
-                                                int, int, unsigned);
+template <class L, class C>
+void inter_prediction::predict() {
+  predict_planes<L, INTER_LUMA>(pending_);
+  predict_planes<C, INTER_CHROMA>(pending_);
+  pending_.references = 0;
+}
+
+#define KQ_INSTANTIATE(L, C)                                                                   \
+  template void inter_prediction::start<L, C>(const CtuContext&, const pu_motion_t&, int, int, \
+                                              int, int, unsigned);                             \
+  template void inter_prediction::predict<L, C>();
+KQ_INSTANTIATE(uint8_t, uint8_t)
+KQ_INSTANTIATE(uint8_t, uint16_t)
+KQ_INSTANTIATE(uint16_t, uint8_t)
+KQ_INSTANTIATE(uint16_t, uint16_t)
+#undef KQ_INSTANTIATE
 
 }  // namespace dec_hevc_core
