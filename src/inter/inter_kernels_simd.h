@@ -400,6 +400,7 @@ KQ_INLINE void predict_second_pass(const inter_block_t<S>& block, int x, Source 
   filter_columns<N, kRows<2 * C>>(
       block.height, word_taps<N>(block.taps_y, scale), rows,
       [&](int y, vec low, vec high) KQ_INLINE_LAMBDA {
+        if constexpr (C <= 4) high = low;  // holds no columns, and needs no sums
         put<Kind, C>(block, x, y,
                      kUni ? narrow_halves<12>(low, high, 2048) : narrow_halves<6>(low, high, 0));
       });
@@ -450,36 +451,39 @@ KQ_INLINE void predict_words(const inter_block_t<S>& block, int x) {
 
 // ---- Prediction from bytes, with 16-bit sums ----
 
-// Brings the bytes 2 * pair + i and 2 * pair + i + 1 of a row side by side, for columns i = 0 to 7.
+// Brings the bytes 2 * pair + i and 2 * pair + i + 1 of a lane side by side, for columns i = 0
+// to 7. In the upper lane all of them stand `upper` bytes farther on.
 struct alignas(32) byte_shuffle {
   uint8_t index[32];
 };
-constexpr byte_shuffle pair_shuffle(int bytes, int pair) {
+constexpr byte_shuffle pair_shuffle(int bytes, int pair, int upper) {
   byte_shuffle shuffle = {};
   for (int i = 0; i < 32; ++i) {
-    const int byte = 2 * pair + (i % 16 + 1) / 2;
+    const int byte = 2 * pair + (i % 16 + 1) / 2 + (i < 16 ? 0 : upper);
     shuffle.index[i] = static_cast<uint8_t>(place(bytes, byte < bytes ? byte : bytes - 1));
   }
   return shuffle;
 }
-template <int Bytes, int Pair>
-constexpr byte_shuffle kPairShuffle = pair_shuffle(Bytes, Pair);
+template <int Bytes, int Pair, int Upper>
+constexpr byte_shuffle kPairShuffle = pair_shuffle(Bytes, Pair, Upper);
 
-template <int Bytes, int Pair>
+template <int Bytes, int Pair, int Upper>
 KQ_INLINE vec byte_pairs(vec row) {
-  const void* const index = kPairShuffle<Bytes, Pair>.index;
+  const void* const index = kPairShuffle<Bytes, Pair, Upper>.index;
   return KQ_SIMD(shuffle_epi8)(row, *static_cast<const vec*>(index));
 }
 
-// The sums of up to 8 columns a row.
+// The sums of up to 8 columns of as many rows as there are lanes, or of 16 columns of one row.
 template <int N, int C>
 KQ_INLINE vec filtered_bytes(const uint8_t* src, ptrdiff_t stride, const byte_taps<N>& taps) {
-  constexpr int kBytes = C + N - 1;
-  const vec row = load_rows<kBytes>(src - (N / 2 - 1), stride);
-  vec pairs[N / 2] = {byte_pairs<kBytes, 0>(row), byte_pairs<kBytes, 1>(row)};
+  // The lanes of one row overlap, to end where the filter does.
+  constexpr int kBytes = C == 16 ? 16 : C + N - 1;
+  constexpr int kUpper = C == 16 ? 8 - (N - 1) : 0;
+  const vec row = load_rows<kBytes>(src - (N / 2 - 1), C == 16 ? N - 1 : stride);
+  vec pairs[N / 2] = {byte_pairs<kBytes, 0, kUpper>(row), byte_pairs<kBytes, 1, kUpper>(row)};
   if constexpr (N == 8) {
-    pairs[2] = byte_pairs<kBytes, 2>(row);
-    pairs[3] = byte_pairs<kBytes, 3>(row);
+    pairs[2] = byte_pairs<kBytes, 2, kUpper>(row);
+    pairs[3] = byte_pairs<kBytes, 3, kUpper>(row);
   }
   return taps.sum(pairs);
 }
@@ -529,51 +533,62 @@ KQ_INLINE void predict_bytes(const inter_block_t<uint8_t>& block, int x) {
       const vec sums = filtered_bytes<N, C>(from, next, taps);
       return kUni ? sums : subtract_bias(sums);
     };
-    predict_second_pass<N, Kind, C>(block, x, rows_from<kStep>(above, stride, row));
+    predict_second_pass<N, Kind, C>(block, x, rows_from<kRows<2 * C>>(above, stride, row));
   }
 }
 
-// Both directions, for widths from 16 on. At 8 bits nothing is rounded between the passes, so that
-// they may change places: the first one then works on bytes, 16 to a lane.
+// Both directions, for strips with 16 columns to a lane. Even and odd columns stay apart until both
+// passes are done: so no byte has to be moved for the first one.
 template <int N, inter_kind Kind>
-KQ_INLINE void predict_wide_hv(const inter_block_t<uint8_t>& block) {
+KQ_INLINE void predict_wide_hv(const inter_block_t<uint8_t>& block, int x) {
   constexpr bool kUni = Kind == INTER_UNI;
-  constexpr int kPitch = 80;
-  int16_t columns[64 * kPitch];  // the first one stands N / 2 - 1 left of the block
+  constexpr int kColumns = 16 * kLanes;
+  vec pairs[64 + N - 1][4];  // row i - 1 beside row i: low and high even columns, then odd ones
 
-  const byte_taps<N> taps_y(block.taps_y);
-  const int width = block.width + N - 1;
-  const uint8_t* const src = block.src - (N / 2 - 1) * (block.stride + 1);
-  for (int next = 0; next < width; next += 16) {
-    const int x = next + 16 <= width ? next : width - 16;
-    filter_columns<N, kLanes>(
-        block.height, taps_y, rows_from<kLanes>(src + x, block.stride, load_rows<16>),
-        [&](int y, vec low, vec high) KQ_INLINE_LAMBDA {
-          int16_t* const to = columns + y * kPitch + x;
-          store_rows<16>(to, 2 * kPitch, kUni ? low : subtract_bias(low));
-          store_rows<16>(to + 8, 2 * kPitch, kUni ? high : subtract_bias(high));
-        });
+  const byte_taps<N> taps_x(block.taps_x);
+  const uint8_t* row = block.src + x - (N / 2 - 1) * (block.stride + 1);
+  vec above[2] = {};
+  for (int i = 0; i < block.height + N - 1; ++i, row += block.stride) {
+    vec sums[2];
+    const auto load = [&](int k) KQ_INLINE_LAMBDA { return load_rows<kColumns>(row + k, 0); };
+    filter_row<N>(taps_x, load, sums[0], sums[1]);
+    for (int odd = 0; odd < 2; ++odd) {
+      if constexpr (!kUni) sums[odd] = subtract_bias(sums[odd]);
+      pairs[i][2 * odd] = KQ_SIMD(unpacklo_epi16)(above[odd], sums[odd]);
+      pairs[i][2 * odd + 1] = KQ_SIMD(unpackhi_epi16)(above[odd], sums[odd]);
+      above[odd] = sums[odd];
+    }
   }
 
-  const word_taps<N> taps_x(block.taps_x, 0);
-  for_strips<8 * kLanes, 8>(block.width, [&]<int C>(int x) KQ_INLINE_LAMBDA {
-    for (int y = 0; y < block.height; y += kRows<2 * C>) {
-      const int16_t* const row = columns + y * kPitch + x + N / 2 - 1;
-      put<Kind, C>(block, x, y,
-                   kUni ? filtered_words<N, C, 12>(row, kPitch, taps_x, 2048)
-                        : filtered_words<N, C, 6>(row, kPitch, taps_x, 0));
+  const word_taps<N> taps_y(block.taps_y, 0);
+  const vec(*pair)[4] = pairs + 1;
+  for (int y = 0; y < block.height; ++y, ++pair) {
+    asm("" : "+r"(pair));  // or compilers carry pairs over in registers that they don't have
+    vec values[2];
+    for (int odd = 0; odd < 2; ++odd) {
+      vec low[N / 2], high[N / 2];
+      for (int j = 0; j < N / 2; ++j) {
+        low[j] = pair[2 * j][2 * odd];
+        high[j] = pair[2 * j][2 * odd + 1];
+      }
+      const vec low_sums = taps_y.sum(low), high_sums = taps_y.sum(high);
+      values[odd] = kUni ? narrow_halves<12>(low_sums, high_sums, 2048)
+                         : narrow_halves<6>(low_sums, high_sums, 0);
     }
-  });
+    put<Kind, kColumns>(block, x, y, KQ_SIMD(unpacklo_epi16)(values[0], values[1]),
+                        KQ_SIMD(unpackhi_epi16)(values[0], values[1]));
+  }
 }
 
 template <int N, inter_kind Kind, inter_mode Mode>
 void predict_from_bytes(const inter_block_t<uint8_t>& block) {
-  constexpr int kWidest = Mode == INTER_H ? 16 * kLanes : Mode == INTER_V ? 16 : 8;
-  if constexpr (Mode == INTER_HV) {
-    if (block.width >= 16) return predict_wide_hv<N, Kind>(block);
-  }
+  constexpr int kWidest = Mode == INTER_V ? 16 : 16 * kLanes;
   for_strips<kWidest, N == 8 ? 4 : 2>(block.width, [&]<int C>(int x) KQ_INLINE_LAMBDA {
-    predict_bytes<N, Kind, Mode, C>(block, x);
+    if constexpr (Mode == INTER_HV && C == 16 * kLanes) {
+      predict_wide_hv<N, Kind>(block, x);
+    } else {
+      predict_bytes<N, Kind, Mode, C>(block, x);
+    }
   });
 }
 #endif
