@@ -56,8 +56,7 @@ const S* reference_sample(const reference_t& reference, unsigned plane, int x, i
                                         y + (reference.mv.y >> fraction_bits));
 }
 
-// References have left the caches since they were decoded. All rows of a block are fetched at once,
-// while its first ones are filtered. Inlined, or compilers drop it as a function without effect.
+// All rows of a block. Inlined, or compilers drop it as a function without effect.
 template <class S>
 [[gnu::always_inline]] inline void prefetch_reference(const prediction_t& block,
                                                       const reference_t& reference,
