@@ -18,7 +18,14 @@ struct NalUnit {
   bool is_parameter_set() const { return type() >= 32 && type() <= 34; }
 };
 
-enum : unsigned { NAL_CRA = 21, NAL_SPS = 33, NAL_EOS = 36, NAL_FILLER = 38, NAL_SUFFIX_SEI = 40 };
+enum : unsigned {
+  NAL_CRA = 21,
+  NAL_SPS = 33,
+  NAL_EOS = 36,
+  NAL_FILLER = 38,
+  NAL_PREFIX_SEI = 39,
+  NAL_SUFFIX_SEI = 40
+};
 
 inline NalUnit nal_unit(unsigned type, std::string_view payload, unsigned layer = 0) {
   NalUnit unit;

@@ -107,4 +107,69 @@ TEST(DamagedPicture, LeavesPicturesGoodThatDoNotReferToIt) {
   EXPECT_GT(damaged_pictures, 5u);
 }
 
+// ---- Memory ----
+
+// The most memory that the library had at once.
+std::atomic<size_t> bytes_in_use, most_bytes;
+
+void* measured_malloc(uint64_t size) {
+  auto* const block = static_cast<uint64_t*>(std::malloc(size + 16));
+  *block = size;
+  const size_t now = bytes_in_use += size;
+  if (now > most_bytes) most_bytes = now;
+  return block + 2;
+}
+void measured_free(void* data) {
+  if (data == nullptr) return;
+  uint64_t* const block = static_cast<uint64_t*>(data) - 2;
+  bytes_in_use -= *block;
+  std::free(block);
+}
+void* measured_resources(const char* name) {
+  const std::string_view asked = name;
+  if (asked == "malloc") return reinterpret_cast<void*>(measured_malloc);
+  if (asked == "free") return reinterpret_cast<void*>(measured_free);
+  return StreamHost::resources(name);
+}
+
+std::string repeat(const NalUnits& units, unsigned times) {
+  std::string all;
+  for (const std::string once = join(units); times > 0; --times) all += once;
+  return all;
+}
+
+// Tens of megabytes for small pictures.
+TEST(DamagedStreamMemory, DoesNotGrowWithTheStream) {
+  const NalUnits units = split(test_stream("pic_16x16"));
+  const auto first_slice =
+      std::find_if(units.begin(), units.end(), [](const NalUnit& unit) { return unit.is_slice(); });
+  NalUnits huge_slices = split(test_stream("slices_bytes_dependent_bytes"));
+  huge_slices.resize(12);
+  for (NalUnit& unit : huge_slices) {
+    if (unit.is_slice()) unit.bytes.append(3'000'000, 'x');
+  }
+  const std::string small_sei = std::string("\x05\x10", 2) + std::string(16, 'x') + '\x80';
+  const struct {
+    const char* name;
+    std::string bytes;
+  } cases[] = {
+      {"messages for a picture that never starts",
+       repeat({nal_unit(NAL_PREFIX_SEI, small_sei)}, 1'000'000)},
+      {"slices larger than their pictures", join(huge_slices)},
+      {"parameter sets", repeat({units.begin(), first_slice}, 100'000)},
+      {"slice headers", repeat({{first_slice->bytes.substr(0, 4)}}, 2'000'000)},
+  };
+  for (const auto& test : cases) {
+    bytes_in_use = most_bytes = 0;
+    StreamHost host({0}, measured_resources);
+    host.start();
+    host.feed(join(units));
+    host.feed(test.bytes);
+    host.end();
+    host.close();
+    EXPECT_LT(most_bytes, 16'000'000u) << test.name;
+    EXPECT_EQ(bytes_in_use, 0u) << test.name;
+  }
+}
+
 }  // namespace

@@ -167,15 +167,14 @@ TEST_F(ResidualCoding, SurvivesDamage) {
   for (int round = 0; round < 300; ++round) {
     std::vector<uint8_t> noise(300);
     for (size_t i = 0; i + 64 < noise.size(); ++i)
-      noise[i] = static_cast<uint8_t>(round % 3 == 0 ? 0xFF : random_());
-    noise[0] &= 0x7F;  // the engine refuses to start with 0xFF
+      noise[i] = static_cast<uint8_t>(round % 3 == 0 && i > 0 ? 0xFF : random_());
     cabac_t cabac;
     cabac.init_contexts(round % 3, 20);
-    cabac.start(noise.data(), noise.data() + noise.size() - 64);
     const transform_block_t block = {
         static_cast<uint8_t>(2 + round % 4), 0, 8, SCAN_DIAGONAL, false, round % 2 == 0, 51};
     std::vector<uint8_t> samples(32 * 32);
     try {
+      cabac.start(noise.data(), noise.data() + noise.size() - 64);
       for (int i = 0; i < 1000; ++i) {
         decoder->decode(cabac, block);
         decoder->add_residual(samples.data(), 32);
