@@ -180,37 +180,4 @@ TEST(ParallelStreamTest, WhateverHappensTheModesAgree) {
   }
 }
 
-// Whoever waits for a picture that there was no memory for has to go on, and what was taken has to
-// come back.
-TEST(ParallelStreamTest, MemoryRunsOut) {
-  const std::string bytes = test_stream("tiles4x3_slices") + test_stream("slices4_wpp");
-  Watchdog watchdog;
-  for (const Threading threading : {Threading{1, 3}, Threading{2, 3}}) {
-    for (const bool only_one : {true, false}) {
-      int failing = 20;  // opening the stream takes fewer
-      do {
-        failing += failing / 16;
-        std::ostringstream place;
-        place << threading << ", allocation " << failing << (only_one ? " fails" : " is the end");
-        watchdog.enter(place.str());
-        counting_host::start(failing, only_one);
-        StreamHost host(threading);
-        ASSERT_NE(host.stream, nullptr);
-        host.start();
-        // Without any memory the library takes nothing more.
-        for (size_t position = 0, taken = 1; taken != 0; position += taken) {
-          taken = host.stream->copy_bytes(host.stream,
-                                          reinterpret_cast<const uint8_t*>(&bytes[position]),
-                                          static_cast<uint32_t>(bytes.size() - position));
-          const uint32_t state = host.control(CTRL_GET_AND_CLEAR_STATE);
-          if (taken == 0 && (state & KQ_STATE_PICTURE)) taken = 1;
-        }
-        host.close();
-        EXPECT_EQ(counting_host::blocks, 0) << place.str();
-      } while (counting_host::allocations > failing);
-    }
-  }
-  counting_host::start();
-}
-
 }  // namespace

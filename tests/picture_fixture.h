@@ -36,6 +36,9 @@ struct picture_fixture {
     pps.tiles = &tiles;
     picture.bind(vps, sps, pps);
     picture.begin();
+    for (uint32_t ctb_addr = 0; ctb_addr < sps.PicSizeInCtbsY; ++ctb_addr) {
+      picture.blank_ctb(ctb_addr);
+    }
     picture.PicOrderCntVal = PicOrderCntVal;
   }
 

@@ -10,16 +10,18 @@
 
 namespace dec_hevc_core {
 
+void install_kernels(uint32_t allowed_features) {
+  detect_cpu_features(allowed_features);
+  init_intra_pred_kernels();
+  init_inter_pred_kernels();
+  init_recon_kernels();
+  init_deblock_kernels();
+  init_sao_kernels();
+}
+
 void init_kernels() {
   static std::once_flag once;
-  std::call_once(once, [] {
-    detect_cpu_features(0xFFFFFFFF);
-    init_intra_pred_kernels();
-    init_inter_pred_kernels();
-    init_recon_kernels();
-    init_deblock_kernels();
-    init_sao_kernels();
-  });
+  std::call_once(once, [] { install_kernels(0xFFFFFFFF); });
 }
 
 }  // namespace dec_hevc_core

@@ -31,6 +31,13 @@ unsigned worker_count(const decoder_settings_t& settings) {
                                : static_cast<unsigned>(logical_processor_count());
 }
 
+// Each picture lags a little behind those that it is predicted from: more of them than threads keep
+// these busy.
+unsigned pictures_at_once(const decoder_settings_t& settings) {
+  const unsigned threads = worker_count(settings);
+  return several_pictures_at_once(settings) ? threads + (threads + 1) / 2 : 1;
+}
+
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == 1 || (mode == 2 && !picture.info.non_reference);
@@ -113,8 +120,7 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
   }
 
   picture_c* const predecessor = current_;
-  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_),
-                 several_pictures_at_once(settings_) ? worker_count(settings_) : 0,
+  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once(settings_),
                  settings_.picture_pool_size);
   if (predecessor) finish_picture(&picture);
   dpb_.start_references(picture, header_);
@@ -250,7 +256,7 @@ void stream_decoder::prepare_decoding(picture_c& picture) {
 void stream_decoder::update_engine(const sps_t& sps) {
   const bool single = sps.PicWidthInCtbsY < 4;  // too narrow to be worth more threads
   const unsigned threads = single ? 0 : worker_count(settings_);
-  const unsigned pictures = several_pictures_at_once(settings_) ? std::max(threads, 1u) : 1;
+  const unsigned pictures = pictures_at_once(settings_);
   if (engine_ && threads == engine_threads_ && pictures == engine_pictures_) return;
   allocator_.destroy(engine_);
   engine_ = nullptr;

@@ -1,5 +1,7 @@
 #include "ctu/block_records.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -64,17 +66,25 @@ void mark_prediction_edges(CodingTree& tree, const coding_unit_t& cu) {
   }
 }
 
-// Rows of up to 16 records are written in groups of four, the rest one by one: calls of memmove for
-// a few dozen bytes would cost more than the bytes.
+// Most rows are multiples of four records, which make three vectors.
 void store_pu_motion(CodingTree& tree, int x, int y, int width, int height,
                      const pu_motion_t& motion) {
-  const pu_motion_t four[4] = {motion, motion, motion, motion};
+  int32_t word[3];
+  std::memcpy(word, &motion, sizeof word);
+  const __m128i first = _mm_setr_epi32(word[0], word[1], word[2], word[0]);
+  const __m128i second = _mm_setr_epi32(word[1], word[2], word[0], word[1]);
+  const __m128i third = _mm_setr_epi32(word[2], word[0], word[1], word[2]);
   pu_motion_t* row = tree.motion + static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2);
   for (int rows = height >> 2; rows > 0; --rows, row += tree.stride4) {
     pu_motion_t* unit = row;
     int length = width >> 2;
-    for (; length >= 4; length -= 4, unit += 4) std::memcpy(unit, four, sizeof four);
-    for (; length > 0; --length, ++unit) std::memcpy(unit, four, sizeof *four);
+    for (; length >= 4; length -= 4, unit += 4) {
+      auto* const four = reinterpret_cast<__m128i*>(unit);
+      _mm_storeu_si128(four, first);
+      _mm_storeu_si128(four + 1, second);
+      _mm_storeu_si128(four + 2, third);
+    }
+    for (; length > 0; --length, ++unit) std::memcpy(unit, word, sizeof word);
   }
 }
 

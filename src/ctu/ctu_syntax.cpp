@@ -29,7 +29,7 @@ void CtuSyntax::bind_slice(const Segment& segment) {
 
 void CtuSyntax::start_ctu(const CtuContext& ctu) {
   ctu_ = &ctu;
-  candidates_.start_ctu(ctu);
+  if (!segment_->is_intra()) candidates_.start_ctu(ctu);
   intra_border_.start_ctu(ctu.available & CTB_LEFT);
   decode_sao_syntax(cabac, ctu);
 }

@@ -1,6 +1,7 @@
 #include "ctu/intra_modes.h"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "ctu/coding_unit_syntax.h"
 
@@ -11,9 +12,24 @@ void intra_mode_border::start_ctu(bool left_available) {
   if (!left_available) std::fill(std::begin(left_), std::end(left_), INTRA_DC);
 }
 
+// Sizes are few, and as constants they save the calls of memset.
 void intra_mode_border::store(unsigned x, unsigned y, unsigned size, uint8_t mode) {
-  std::fill_n(left_ + y, size, mode);
-  std::fill_n(above_ + x, size, mode);
+  const auto fill = [&](auto constant) {
+    std::fill_n(left_ + y, constant(), mode);
+    std::fill_n(above_ + x, constant(), mode);
+  };
+  switch (size) {
+    case 1:
+      return fill(std::integral_constant<int, 1>());
+    case 2:
+      return fill(std::integral_constant<int, 2>());
+    case 4:
+      return fill(std::integral_constant<int, 4>());
+    case 8:
+      return fill(std::integral_constant<int, 8>());
+    default:
+      return fill(std::integral_constant<int, 16>());
+  }
 }
 
 void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[3]) {

@@ -13,18 +13,22 @@ template <class S>
 void extend_margins(S* plane, const plane_geometry_t& geometry, const rect_t& area) {
   const ptrdiff_t stride = geometry.stride;
   const int margin_x = geometry.margin_x;
+  const auto fill_margin = [&](S* to, S sample) {
+    constexpr int kStep = 16;  // margin_x is a multiple of it
+    for (int x = 0; x < margin_x; x += kStep) std::fill_n(to + x, kStep, sample);
+  };
   int left = area.x;
   int right = area.right();
   if (left == 0) {
     for (int y = area.y; y < area.bottom(); ++y) {
-      std::fill_n(plane + y * stride - margin_x, margin_x, plane[y * stride]);
+      fill_margin(plane + y * stride - margin_x, plane[y * stride]);
     }
     left = -margin_x;
   }
   if (right == geometry.width) {
     for (int y = area.y; y < area.bottom(); ++y) {
       S* const end = plane + y * stride + geometry.width;
-      std::fill_n(end, margin_x, end[-1]);
+      fill_margin(end, end[-1]);
     }
     right += margin_x;
   }

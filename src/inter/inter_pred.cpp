@@ -119,44 +119,52 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
                        first.shift + bi});
 }
 
-template <class S>
-void predict_plane(const picture_c& picture, const prediction_t& prediction, unsigned plane) {
-  const unsigned subsampled = plane != 0;
-  const int x = prediction.x >> subsampled, y = prediction.y >> subsampled;
-  inter_block_t<S> block = {};
-  block.dst = picture.work_at<S>(plane, x, y);
-  block.stride = picture.geometry(plane).stride;
-  block.width = prediction.width >> subsampled;
-  block.height = prediction.height >> subsampled;
-  block.bit_depth = plane == 0 ? picture.sps->BitDepthY : picture.sps->BitDepthC;
+// Luma, or both chroma planes.
+template <class S, inter_filter F>
+void predict_planes(const picture_c& picture, const prediction_t& prediction) {
+  constexpr int kSubsampled = F == INTER_CHROMA;
+  constexpr int kFraction = F == INTER_CHROMA ? 7 : 3;
+  const int x = prediction.x >> kSubsampled, y = prediction.y >> kSubsampled;
+  inter_block_t<S> block;
+  block.stride = picture.geometry(F).stride;
+  block.width = prediction.width >> kSubsampled;
+  block.height = prediction.height >> kSubsampled;
+  block.bit_depth = F == INTER_LUMA ? picture.sps->BitDepthY : picture.sps->BitDepthC;
 
-  const auto predict = [&](const reference_t& reference, inter_kind kind,
+  const auto predict = [&](const reference_t& reference, unsigned plane, inter_kind kind,
                            pred_intermediate_t& intermediate) {
-    const unsigned fraction_bits = 2 + subsampled;
-    const int fraction_x = reference.mv.x & ((1 << fraction_bits) - 1);
-    const int fraction_y = reference.mv.y & ((1 << fraction_bits) - 1);
+    const int fraction_x = reference.mv.x & kFraction;
+    const int fraction_y = reference.mv.y & kFraction;
     block.src = reference_sample<S>(reference, plane, x, y);
-    block.taps_x = plane == 0 ? luma_filter_coeffs[fraction_x] : chroma_filter_coeffs[fraction_x];
-    block.taps_y = plane == 0 ? luma_filter_coeffs[fraction_y] : chroma_filter_coeffs[fraction_y];
+    if constexpr (F == INTER_LUMA) {
+      block.taps_x = luma_filter_coeffs[fraction_x];
+      block.taps_y = luma_filter_coeffs[fraction_y];
+    } else {
+      block.taps_x = chroma_filter_coeffs[fraction_x];
+      block.taps_y = chroma_filter_coeffs[fraction_y];
+    }
     block.intermediate = &intermediate;
     const int mode = (fraction_x ? INTER_H : 0) | (fraction_y ? INTER_V : 0);
-    kernels<S>().predict[plane == 0 ? INTER_LUMA : INTER_CHROMA][kind][mode](block);
+    kernels<S>().predict[F][kind][mode](block);
   };
 
   const auto& [first, second] = prediction.reference;
   pred_intermediate_t values[2];
   const bool bi = prediction.references == 2;
-  if (prediction.explicit_weights &&
-      !(has_default_weight(first.weights[plane], block.bit_depth) &&
-        (!bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
-    predict(first, INTER_INTERMEDIATE, values[0]);
-    if (bi) predict(second, INTER_INTERMEDIATE, values[1]);
-    weigh(block, prediction, plane, values);
-  } else if (bi && !(first.picture == second.picture && first.mv == second.mv)) {
-    predict(first, INTER_INTERMEDIATE, values[0]);
-    predict(second, INTER_AVERAGE, values[0]);
-  } else {
-    predict(first, INTER_UNI, values[0]);
+  for (unsigned plane = F; plane <= 2 * F; ++plane) {
+    block.dst = picture.work_at<S>(plane, x, y);
+    if (prediction.explicit_weights &&
+        !(has_default_weight(first.weights[plane], block.bit_depth) &&
+          (!bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
+      predict(first, plane, INTER_INTERMEDIATE, values[0]);
+      if (bi) predict(second, plane, INTER_INTERMEDIATE, values[1]);
+      weigh(block, prediction, plane, values);
+    } else if (bi && !(first.picture == second.picture && first.mv == second.mv)) {
+      predict(first, plane, INTER_INTERMEDIATE, values[0]);
+      predict(second, plane, INTER_AVERAGE, values[0]);
+    } else {
+      predict(first, plane, INTER_UNI, values[0]);
+    }
   }
 }
 
@@ -190,9 +198,8 @@ void predict_inter(const CtuContext& ctu, const pu_motion_t& motion, int x, int 
     prefetch_reference<C>(prediction, prediction.reference[i], 1);
     prefetch_reference<C>(prediction, prediction.reference[i], 2);
   }
-  predict_plane<L>(ctu.picture, prediction, 0);
-  predict_plane<C>(ctu.picture, prediction, 1);
-  predict_plane<C>(ctu.picture, prediction, 2);
+  predict_planes<L, INTER_LUMA>(ctu.picture, prediction);
+  predict_planes<C, INTER_CHROMA>(ctu.picture, prediction);
 }
 
 template void predict_inter<uint8_t, uint8_t>(const CtuContext&, const pu_motion_t&, int, int, int,

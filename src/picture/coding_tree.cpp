@@ -19,12 +19,6 @@ void CodingTree::allocate(const sps_t& sps) {
   edge_info = memory.data() + motion_size + sao_size;
   cu_info = edge_info + units4;
   qp_y = reinterpret_cast<int8_t*>(cu_info + units8);
-
-  std::fill_n(motion, units4, pu_motion_t{});
-  std::fill_n(&sao[0][0], ctbs * 3, sao_params_t{});
-  std::fill_n(edge_info, units4, uint8_t{0});
-  std::fill_n(cu_info, units8, uint8_t{CU_INTRA});
-  std::fill_n(qp_y, units8, int8_t{0});
 }
 
 void CodingTree::release() noexcept {

@@ -56,7 +56,7 @@ enum deblock_edge_info : uint8_t {
 // unit has covered in this picture holds what an older picture left there.
 struct CodingTree {
   explicit CodingTree(const CExtAllacator& allocator) : memory(allocator) {}
-  void allocate(const sps_t& sps);
+  void allocate(const sps_t& sps);  // leaves them as they are
   void release() noexcept;
 
   // Gives the CTB the records of an intra CTU without edges or SAO, for whoever reads them after

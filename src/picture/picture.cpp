@@ -27,12 +27,10 @@ size_t origin(const plane_geometry_t& geometry) {
          geometry.bytes_per_sample;
 }
 
-void fill_plane(uint8_t* plane, const plane_geometry_t& geometry) {
-  const auto middle = static_cast<uint16_t>(1u << (geometry.bit_depth - 1));
-  if (geometry.bytes_per_sample == 1) {
-    std::fill_n(plane, geometry.plane_bytes, static_cast<uint8_t>(middle));
-  } else {
-    std::fill_n(reinterpret_cast<uint16_t*>(plane), geometry.plane_bytes / 2, middle);
+template <class S>
+void fill_rows(uint8_t* first, size_t stride, unsigned width, unsigned height, S value) {
+  for (unsigned y = 0; y < height; ++y) {
+    std::fill_n(reinterpret_cast<S*>(first) + y * stride, width, value);
   }
 }
 
@@ -45,10 +43,6 @@ void PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& ch
   constexpr size_t kTail = 64;
   memory_.reserve(luma.plane_bytes + 2 * chroma.plane_bytes + kTail);
   uint8_t* const block = memory_.data();
-  fill_plane(block, luma);
-  fill_plane(block + luma.plane_bytes, chroma);
-  fill_plane(block + luma.plane_bytes + chroma.plane_bytes, chroma);
-  std::fill_n(block + luma.plane_bytes + 2 * chroma.plane_bytes, kTail, uint8_t{0});
   plane[0] = block + origin(luma);
   plane[1] = block + luma.plane_bytes + origin(chroma);
   plane[2] = plane[1] + chroma.plane_bytes;
@@ -71,6 +65,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
 picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
 
 void picture_c::recycle(uint32_t number) {
+  if (!has_state(PICTURE_NOT_DECODED)) is_new = false;
   decode_number = number;
   unmarked_at.store(0, std::memory_order_relaxed);
   state.store(0, std::memory_order_relaxed);
@@ -106,6 +101,26 @@ void picture_c::begin() {
   for (unsigned plane = 0; plane < 3; ++plane) {
     info.plane[plane] = planes[plane];
     info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
+  }
+}
+
+void picture_c::blank_ctb(uint32_t ctb_addr) {
+  coding_tree.conceal_ctb(*sps, ctb_addr);
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const plane_geometry_t& g = geometry(plane);
+    const unsigned size = sps->CtbSizeY >> (plane != 0);
+    const unsigned x = ctb_addr % sps->PicWidthInCtbsY * size;
+    const unsigned y = ctb_addr / sps->PicWidthInCtbsY * size;
+    const unsigned width = std::min(size, g.width - x), height = std::min(size, g.height - y);
+    const unsigned middle = 1u << ((plane == 0 ? sps->BitDepthY : sps->BitDepthC) - 1);
+    for (uint8_t* const set : {planes[plane], work[plane]}) {
+      uint8_t* const first = set + g.offset(static_cast<int>(x), static_cast<int>(y));
+      if (g.bytes_per_sample == 1) {
+        fill_rows(first, g.stride, width, height, static_cast<uint8_t>(middle));
+      } else {
+        fill_rows(first, g.stride, width, height, static_cast<uint16_t>(middle));
+      }
+    }
   }
 }
 
@@ -149,6 +164,7 @@ void picture_c::allocate(const sps_t& record) {
     free_planes();
     throw;
   }
+  is_new = true;
   std::copy_n(samples_.plane, 3, planes);
   std::copy_n(samples_.plane, 3, work);
 }

@@ -30,7 +30,7 @@ struct plane_geometry_t {
   }
 };
 
-// Memory for the three planes of a picture, margins included, filled with the middle value.
+// Memory for the three planes of a picture, margins included.
 class PlaneSet {
  public:
   explicit PlaneSet(const CExtAllacator& allocator);
@@ -94,6 +94,8 @@ class picture_c {
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
   // Readies planes and side information for decoding. Throws std::bad_alloc.
   void begin();
+  // Gives a CTB samples of the middle value and the records of an intra CTU.
+  void blank_ctb(uint32_t ctb_addr);
   // References that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_held_references();
@@ -112,6 +114,7 @@ class picture_c {
   // same memory when nothing but deblocking changes the picture after its decoding.
   uint8_t* planes[3] = {};
   uint8_t* work[3] = {};
+  bool work_slides = false;  // `work` holds but the CTB row in decoding and some samples above it
 
   template <class S>
   S* work_at(unsigned plane, int x, int y) const {
@@ -123,6 +126,10 @@ class picture_c {
     return reinterpret_cast<S*>(planes[plane]) +
            static_cast<ptrdiff_t>(y) * geometry(plane).stride + x;
   }
+
+  // Some of the memory holds nothing yet: each CTB has to be blanked before it is decoded, by
+  // whoever decodes it. For one thread alone the first pictures of a stream would take too long.
+  bool is_new = false;
 
   CodingTree coding_tree;
   Segments segments;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "pipeline/work_planes.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -132,10 +133,12 @@ void unit_decoder::run(const decode_unit_t& unit) {
   bool has_borders = false;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const CtuContext ctu = context(ts);
+    if (picture_.work_slides && ctu.ctb_x == 0) slide_work_planes(picture_, ctu.ctb_y);
     if (task_ && wavefronts() && ctu.ctb_y > 0) {
       const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
       above.progress->wait(task_, above.ctb_addr, above.stage);
     }
+    if (picture_.is_new) picture_.blank_ctb(ctu.ctb_addr);
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
@@ -147,9 +150,9 @@ void unit_decoder::run(const decode_unit_t& unit) {
       }
     }
     if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
-    picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
+    if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
-    if (!ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+    if (task_ && !ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
     has_borders |= ctu.foreign != 0;
   }
   if (has_borders) filter_borders(unit);
@@ -220,6 +223,7 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
   picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const uint32_t ctb_addr = tiles_of(*picture.pps).CtbAddrTsToRs[ts];
+    if (picture.is_new) picture.blank_ctb(ctb_addr);
     picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
     picture.progress.release(ctb_addr, CTU_DECODED | CTU_FINAL);
   }

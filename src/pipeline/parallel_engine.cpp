@@ -81,7 +81,7 @@ parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
 void parallel_engine::make_tasks(picture_job& job) {
   picture_c& picture = *job.picture;
   try {
-    work_planes_.take(picture);
+    work_planes_.take(picture, false);
     job.units.clear();
     list_units(picture, job.units);
     job.tasks.reserve(job.units.size());

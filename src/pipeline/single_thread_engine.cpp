@@ -12,7 +12,7 @@ void single_thread_engine::submit_picture(picture_c& picture) {
   if (!picture.has_state(PICTURE_NOT_DECODED)) {
     try {
       core_.prepare(*picture.sps);
-      work_planes_.take(picture);
+      work_planes_.take(picture, true);
       units_.clear();
       list_units(picture, units_);
       for (const decode_unit_t& unit : units_) decode_unit(core_, picture, unit, nullptr);

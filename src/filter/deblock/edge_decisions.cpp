@@ -30,6 +30,7 @@ int chroma_qp(int index) {
 // the current one, and an unused list has 0.
 struct reference_ids_t {
   void fill(const Segment& segment) {
+    std::memset(id, 0, sizeof id);
     for (int list = 0; list < 2; ++list) {
       for (int i = 0; i < segment.num_ref_idx[list]; ++i) {
         const picture_c* const picture = segment.RefPicList[list][i];
@@ -43,7 +44,7 @@ struct reference_ids_t {
     return id[0][motion.ref_idx[0] & 31] | id[1][motion.ref_idx[1] & 31];
   }
 
-  uint16_t id[2][32] = {};  // by ref_idx; -1 stands at 31
+  uint16_t id[2][32];  // by ref_idx; -1 stands at 31
 };
 
 // Whether two blocks are predicted from other pictures, or by vectors an integer sample or more

@@ -1,0 +1,54 @@
+// Plain work on the decoder's threads.
+
+#include "pipeline/shared_thread_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+namespace dec_hevc_core {
+namespace {
+
+const CExtAllacator allocator(nullptr, -1);
+
+void note_thread(uint64_t argument) {
+  *reinterpret_cast<std::thread::id*>(argument) = std::this_thread::get_id();
+}
+
+pool_task_t noting(std::thread::id& thread) {
+  return {note_thread, reinterpret_cast<uint64_t>(&thread)};
+}
+
+TEST(SharedThreadPool, WorkWithoutWorkersIsDoneAtOnce) {
+  SharedThreadPool pool(allocator, 0);
+  std::thread::id thread;
+  pool_task_t task = noting(thread);
+  pool.submit(task);
+  EXPECT_EQ(thread, std::this_thread::get_id());
+  pool.wait(task);
+}
+
+// A worker that waits for other work must not need another worker for it.
+TEST(SharedThreadPool, WhoeverWaitsLendsAHand) {
+  SharedThreadPool pool(allocator, 1);
+  struct nested_t {
+    SharedThreadPool& pool;
+    std::thread::id outer;
+    std::array<std::thread::id, 3> inner;
+  } nested = {pool, {}, {}};
+  pool_task_t task = {
+      [](uint64_t argument) {
+        auto& work = *reinterpret_cast<nested_t*>(argument);
+        work.outer = std::this_thread::get_id();
+        pool_task_t tasks[] = {noting(work.inner[0]), noting(work.inner[1]), noting(work.inner[2])};
+        for (pool_task_t& inner : tasks) work.pool.submit(inner);
+        for (pool_task_t& inner : tasks) work.pool.wait(inner);
+      },
+      reinterpret_cast<uint64_t>(&nested)};
+  pool.submit(task);
+  task.done.wait(false);
+  for (const std::thread::id& thread : nested.inner) EXPECT_EQ(thread, nested.outer);
+}
+
+}  // namespace
+}  // namespace dec_hevc_core
