@@ -125,8 +125,11 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   const bool substream_ends = segment_ends || starts_substream(ts + 1);
   // end_of_subset_one_bit
   if (substream_ends && !segment_ends && !decoder.cabac.decode_terminate()) raise_syntax_error();
-  // Damage that kept to the syntax seldom ends where the data does.
-  if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) raise_syntax_error();
+  // Damage that kept to the syntax seldom ends where the data does. What was decoded may still be
+  // the best there is.
+  if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) {
+    picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
+  }
 }
 
 void unit_decoder::run(const decode_unit_t& unit) {
