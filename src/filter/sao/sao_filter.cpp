@@ -10,6 +10,7 @@ namespace {
 // Which samples around a region may be used: bit 3 * (dy + 1) + (dx + 1) is for those beyond its
 // border or corner in that direction. Bit 4 is always set.
 using sao_pattern = uint16_t;
+constexpr sao_pattern kUseAll = 0x1FF;
 
 bool may_use(sao_pattern pattern, int dx, int dy) { return pattern >> (3 * (dy + 1) + dx + 1) & 1; }
 
@@ -61,9 +62,10 @@ void restore_border(const sao_region_t<S>& region, sao_pattern pattern, int dx, 
   if (dx && dy && !may_use(pattern, dx, dy)) region.copy(x, y, 1, 1);
 }
 
-template <class S>
-void filter_region(const sao_region_t<S>& region, sao_pattern pattern, const sao_params_t& params,
-                   int bit_depth) {
+// `find_pattern` is called for edge offsets only.
+template <class S, class FindPattern>
+void filter_region(const sao_region_t<S>& region, const sao_params_t& params, int bit_depth,
+                   FindPattern&& find_pattern) {
   const auto& [to, from, stride, width, height] = region;
   const sao_kernels_t<S>& kernels = sao_kernel_table<S>();
   if (params.SaoTypeIdx == SAO_BAND) {
@@ -73,6 +75,8 @@ void filter_region(const sao_region_t<S>& region, sao_pattern pattern, const sao
     static constexpr int8_t kNeighbour[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
     const auto [dx, dy] = kNeighbour[params.SaoEoClass & 3];
     kernels.edge(to, from, stride, dy * stride + dx, width, height, params, bit_depth);
+    const sao_pattern pattern = find_pattern();
+    if (pattern == kUseAll) return;
     restore_border(region, pattern, dx, dy);
     restore_border(region, pattern, -dx, -dy);
   } else {
@@ -110,7 +114,8 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
     const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
                                     picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
                                     width, height};
-    filter_region(region, find_sao_pattern(ctu, pattern, part, ctb), *params[ctb], bit_depth);
+    filter_region(region, *params[ctb], bit_depth,
+                  [&] { return find_sao_pattern(ctu, pattern, part, ctb); });
     if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) return;
     for (int v = 0; v < part.height; v += 8) {
       for (int u = 0; u < part.width; u += 8) {
