@@ -177,6 +177,8 @@ inline unsigned motion_edges(const pu_motion_t* q, ptrdiff_t step, ptrdiff_t nex
   return differs | motion_differs(p[next], p_references, q[next], q_references) << 1;
 }
 
+void set_pair(uint8_t* units, uint16_t values) { std::memcpy(units, &values, 2); }
+
 template <class Visitor>
 void for_each_bit(uint64_t bits, Visitor&& visit) {
   for (; bits; bits &= bits - 1) visit(std::countr_zero(bits));
@@ -230,7 +232,7 @@ void decide_group(const ctb_part_t& job, int x, int y, block_group_t group, edge
       table.one_sided |= sides != SIDES_BOTH;
     }
     const thresholds_t::entry_t& limits = thresholds[(qp_y[q - step8] + qp_y[q] + 1) >> 1];
-    to.beta[unit] = to.beta[unit + 1] = limits.beta;
+    set_pair(to.beta + unit, limits.beta);
     set_tc(to, unit, limits);
     return 1u << edge;
   };
@@ -238,16 +240,15 @@ void decide_group(const ctb_part_t& job, int x, int y, block_group_t group, edge
   unsigned in_use = 0;
   for_each_bit((group.coded | group.coded >> 1) & group.edges & ~group.intra, [&](int bit) {
     in_use |= decide(bit, [&](edge_row_t& to, int unit, const thresholds_t::entry_t& limits) {
-      to.tc[0][unit] = limits.luma_tc[group.coded >> bit & 1];
-      to.tc[0][unit + 1] = limits.luma_tc[group.coded >> bit >> 1 & 1];
+      set_pair(to.tc[0] + unit, limits.luma_tc[group.coded >> bit & 3]);
     });
   });
   unsigned in_use_chroma = 0;
   for_each_bit(group.intra, [&](int bit) {
     in_use_chroma |= decide(bit, [](edge_row_t& to, int unit, const thresholds_t::entry_t& limits) {
-      to.tc[0][unit] = to.tc[0][unit + 1] = limits.luma_tc[2];
-      to.tc[1][unit] = to.tc[1][unit + 1] = limits.chroma_tc[0];
-      to.tc[2][unit] = to.tc[2][unit + 1] = limits.chroma_tc[1];
+      set_pair(to.tc[0] + unit, limits.strong_luma_tc);
+      set_pair(to.tc[1] + unit, limits.chroma_tc[0]);
+      set_pair(to.tc[2] + unit, limits.chroma_tc[1]);
     });
   });
   table.in_use[0] |= static_cast<uint8_t>(in_use | in_use_chroma);
@@ -293,10 +294,13 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   const auto [tc_offset, beta_offset, cb_offset, cr_offset] = offsets;
   for (int i = 0; i < kCount; ++i) {
     const int qp = i - kZero;
-    entries_[i] = {{0, tc_prime(qp + tc_offset), tc_prime(qp + 2 + tc_offset)},
-                   beta_prime(qp + beta_offset),
-                   {tc_prime(chroma_qp(qp + cb_offset) + 2 + tc_offset),
-                    tc_prime(chroma_qp(qp + cr_offset) + 2 + tc_offset)}};
+    const auto both = [](uint8_t value) { return static_cast<uint16_t>(value * 0x0101); };
+    const uint8_t weak = tc_prime(qp + tc_offset);
+    entries_[i] = {{0, weak, static_cast<uint16_t>(weak << 8), both(weak)},
+                   both(tc_prime(qp + 2 + tc_offset)),
+                   {both(tc_prime(chroma_qp(qp + cb_offset) + 2 + tc_offset)),
+                    both(tc_prime(chroma_qp(qp + cr_offset) + 2 + tc_offset))},
+                   both(beta_prime(qp + beta_offset))};
   }
 }
 

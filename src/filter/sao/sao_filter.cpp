@@ -109,7 +109,7 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
     return pattern.open && std::memcmp(params[a], params[b], sizeof(sao_params_t)) == 0;
   };
 
-  pattern.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
+  const auto filter_part = [&](const rect_t& part, corner_ctb ctb) {
     const auto [x, y, width, height] = plane == 0 ? part : halved(part);
     const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
                                     picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
@@ -126,7 +126,12 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
         }
       }
     }
-  });
+  };
+  if (alike(CTB_CURRENT, CTB_L) && alike(CTB_CURRENT, CTB_A) && alike(CTB_CURRENT, CTB_AL)) {
+    filter_part(area, CTB_CURRENT);
+  } else {
+    pattern.split(area, alike, filter_part);
+  }
 }
 
 template void apply_sao<uint8_t>(const CtuContext&, const CtuFilterPattern&, unsigned,
