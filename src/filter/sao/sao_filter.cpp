@@ -14,9 +14,11 @@ constexpr sao_pattern kUseAll = 0x1FF;
 
 bool may_use(sao_pattern pattern, int dx, int dy) { return pattern >> (3 * (dy + 1) + dx + 1) & 1; }
 
-// Of the part of an area in one CTB, in luma samples.
-sao_pattern find_sao_pattern(const CtuContext& ctu, const CtuFilterPattern& pattern,
-                             const rect_t& part, corner_ctb ctb) {
+// Of the part of an area in one CTB, in luma samples. Inline, because arguments on the stack may
+// have to wait there for all the samples stored before.
+[[gnu::always_inline]] inline sao_pattern find_sao_pattern(const CtuContext& ctu,
+                                                           const CtuFilterPattern& pattern,
+                                                           const rect_t& part, corner_ctb ctb) {
   // Where the picture goes on, in each axis; the part itself is in the middle.
   const unsigned right = part.right() < ctu.sps.pic_width_in_luma_samples;
   const unsigned below = part.bottom() < ctu.sps.pic_height_in_luma_samples;
@@ -109,14 +111,28 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
     return pattern.open && std::memcmp(params[a], params[b], sizeof(sao_params_t)) == 0;
   };
 
-  const auto filter_part = [&](const rect_t& part, corner_ctb ctb) {
+  struct {
+    rect_t area;
+    corner_ctb ctb;
+  } parts[4];
+  int count = 0;
+  if (alike(CTB_CURRENT, CTB_L) && alike(CTB_CURRENT, CTB_A) && alike(CTB_CURRENT, CTB_AL)) {
+    parts[count++] = {area, CTB_CURRENT};
+  } else {
+    pattern.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
+      parts[count++] = {part, ctb};
+    });
+  }
+
+  for (int i = 0; i < count; ++i) {
+    const auto& [part, ctb] = parts[i];
     const auto [x, y, width, height] = plane == 0 ? part : halved(part);
     const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
                                     picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
                                     width, height};
     filter_region(region, *params[ctb], bit_depth,
                   [&] { return find_sao_pattern(ctu, pattern, part, ctb); });
-    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) return;
+    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) continue;
     for (int v = 0; v < part.height; v += 8) {
       for (int u = 0; u < part.width; u += 8) {
         const size_t unit =
@@ -126,11 +142,6 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
         }
       }
     }
-  };
-  if (alike(CTB_CURRENT, CTB_L) && alike(CTB_CURRENT, CTB_A) && alike(CTB_CURRENT, CTB_AL)) {
-    filter_part(area, CTB_CURRENT);
-  } else {
-    pattern.split(area, alike, filter_part);
   }
 }
 
