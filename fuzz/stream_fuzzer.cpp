@@ -85,6 +85,15 @@ constexpr uint32_t kCodes[] = {CTRL_RESET,
                                0x10005,
                                0};
 
+// What hosts ask about each picture.
+constexpr uint32_t kPictureQueries[] = {CTRL_GET_PICTURE_GEOMETRY_EX,
+                                        CTRL_GET_PICTURE_INFO_EX,
+                                        CTRL_GET_VPS,
+                                        CTRL_GET_SPS,
+                                        CTRL_GET_PPS,
+                                        CTRL_GET_SEI_MESSAGES,
+                                        CTRL_GET_LAST_SEI};
+
 // Kinds of action behind the control codes.
 enum { FEED_NULL = std::size(kCodes), FEED_EMPTY, RESET_SLOT, CLOSE, ACTION_KINDS };
 
@@ -100,6 +109,8 @@ class fuzz_host {
 
  private:
   uint32_t control(uint32_t code, uint32_t value = 0);
+  void read_samples(uint8_t* const* planes, const uint32_t* strides, const sps_t& sps,
+                    unsigned width, unsigned height);
   void act(const host_action_t& action);
   void count_event();
   uint8_t answer() const { return script_.options >> 1 & 1; }
@@ -114,8 +125,9 @@ class fuzz_host {
 };
 
 uint32_t fuzz_host::control(uint32_t code, uint32_t value) {
-  // Room for every record; memory of its own, so that the sanitizer sees what is read beyond.
-  constexpr uint32_t kSize = 2048;
+  // Room for every record, the largest of which must have its own size; memory of its own, so that
+  // the sanitizer sees what is read beyond.
+  constexpr uint32_t kSize = sizeof(decoder_config_t);
   const std::unique_ptr<uint8_t[]> data(new uint8_t[kSize]());
   return stream_->control(stream_, value, code, data.get(), kSize);
 }
@@ -185,20 +197,30 @@ uint8_t fuzz_host::worker_callback() {
 }
 
 uint8_t fuzz_host::picture_output(const picture_info_t& picture) {
-  const sps_t& sps = *picture.sps;
-  for (unsigned plane = 0; plane < 3; ++plane) {
-    const unsigned scale = plane == 0 ? 1 : 2;
-    const unsigned sample_bytes = (plane == 0 ? sps.BitDepthY : sps.BitDepthC) > 8 ? 2 : 1;
-    const unsigned row_bytes = sps.pic_width_in_luma_samples / scale * sample_bytes;
-    for (unsigned y = 0; y < sps.pic_height_in_luma_samples / scale; ++y) {
-      const volatile uint8_t* const row = picture.plane[plane] + size_t{y} * picture.stride[plane];
-      last_sum_ += row[0] + row[row_bytes - 1];
-    }
+  read_samples(picture.plane, picture.stride, *picture.sps, picture.sps->pic_width_in_luma_samples,
+               picture.sps->pic_height_in_luma_samples);
+  image_buffer_t image = {};
+  if (stream_->control(stream_, 0, CTRL_GET_PICTURE, &image, sizeof image) == 0) {
+    read_samples(image.plane, image.stride, *picture.sps, image.width, image.height);
   }
   for (unsigned i = 0; i < picture.num_slice_segments; ++i) {
     last_sum_ += picture.slice_segment[i]->rps_in_force->NumDeltaPocs;
   }
+  for (const uint32_t code : kPictureQueries) control(code);
   return callback(picture);
+}
+
+// The first and last one of each row.
+void fuzz_host::read_samples(uint8_t* const* planes, const uint32_t* strides, const sps_t& sps,
+                             unsigned width, unsigned height) {
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const unsigned scale = plane == 0 ? 1 : 2;
+    const unsigned sample_bytes = (plane == 0 ? sps.BitDepthY : sps.BitDepthC) > 8 ? 2 : 1;
+    for (unsigned y = 0; y < height / scale; ++y) {
+      const volatile uint8_t* const row = planes[plane] + size_t{y} * strides[plane];
+      last_sum_ += row[0] + row[width / scale * sample_bytes - 1];
+    }
+  }
 }
 
 void fuzz_host::feed(std::span<const uint8_t> bytes) {

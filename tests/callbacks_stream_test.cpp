@@ -180,6 +180,66 @@ TEST(Reset, ForgetsParameterSetsAfterDecoding) {
   EXPECT_EQ(host.pictures.size(), 8u);
 }
 
+// ---- Questions about the output picture ----
+
+class AskingHost : public StreamHost {
+ public:
+  explicit AskingHost(const Threading& threading) : StreamHost(threading, functions) {}
+  std::vector<std::string> answers;
+
+ private:
+  static void* functions(const char* name) {
+    if (std::string_view(name) != "pic_output_callback") return resources(name);
+    return reinterpret_cast<void*>(ask);
+  }
+  static uint8_t ask(const void* record, void* context) {
+    auto& host = *static_cast<AskingHost*>(static_cast<StreamHost*>(context));
+    const picture_geometry_t* geometry = nullptr;
+    const picture_coding_info_t* info = nullptr;
+    const sps_t* sps = nullptr;
+    image_buffer_t image = {};
+    host.control(CTRL_GET_PICTURE_GEOMETRY_EX, 0, &geometry, sizeof geometry);
+    host.control(CTRL_GET_PICTURE_INFO_EX, 0, &info, sizeof info);
+    host.control(CTRL_GET_SPS, 0, &sps, sizeof sps);
+    host.control(CTRL_GET_PICTURE, 0, &image, sizeof image);
+    EXPECT_EQ(sps, static_cast<const picture_info_t*>(record)->sps);
+    EXPECT_EQ(image.width, geometry->width);
+    std::ostringstream answer;
+    answer << geometry->width << 'x' << geometry->height << ' '
+           << geometry->display_aspect_horizontal << ':' << geometry->display_aspect_vertical
+           << ", picture " << info->PicOrderCntVal << ", field " << info->picture_structure << ", "
+           << std::string_view(reinterpret_cast<const char*>(&image.fourcc), 4);
+    host.answers.push_back(answer.str());
+    return 1;
+  }
+};
+
+TEST(Queries, AreAboutTheOutputPicture) {
+  const struct {
+    const char* stream;
+    const char* third_picture;
+    const char* fourth_picture;
+  } cases[] = {
+      {"interlace_tff_sei", "208x120 26:15, picture 2, field 1, I420",
+       "208x120 26:15, picture 3, field 2, I420"},
+      {"vui_fullrange_sar_dispwin", "208x120 104:55, picture 2, field 0, I420",
+       "208x120 104:55, picture 3, field 0, I420"},
+      {"crop_210x122_10bit", "210x122 105:61, picture 2, field 0, X010",
+       "210x122 105:61, picture 3, field 0, X010"},
+  };
+  for (const auto& test : cases) {
+    for (const Threading& threading : kThreadings) {
+      AskingHost host(threading);
+      host.start();
+      host.feed(test_stream(test.stream));
+      host.end();
+      ASSERT_GE(host.answers.size(), 4u);
+      EXPECT_EQ(host.answers[2], test.third_picture) << threading;
+      EXPECT_EQ(host.answers[3], test.fourth_picture) << threading;
+    }
+  }
+}
+
 // ---- User data ----
 
 class TaggingHost : public StreamHost {

@@ -12,17 +12,6 @@ using NalUnits = std::vector<NalUnit>;
 
 constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
 
-std::vector<OutputPicture> decode(const std::string& bytes, const Threading& threading = {}) {
-  counting_host::start();
-  StreamHost host(threading);
-  host.start();
-  host.feed(bytes);
-  host.end();
-  host.close();
-  EXPECT_EQ(counting_host::blocks, 0);
-  return host.pictures;
-}
-
 // ---- Error marks ----
 
 struct Damage {

@@ -11,14 +11,6 @@ using NalUnits = std::vector<NalUnit>;
 
 constexpr Threading kModes[] = {{0}, {1, 3}, {2, 3}};
 
-std::vector<OutputPicture> decode(const std::string& bytes, const Threading& threading = {}) {
-  StreamHost host(threading);
-  host.start();
-  host.feed(bytes);
-  host.end();
-  return host.pictures;
-}
-
 // ---- Edits without effect ----
 
 // Every NAL unit preceded by whatever `extra` gives for it.

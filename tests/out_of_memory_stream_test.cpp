@@ -51,6 +51,7 @@ TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
 INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
                          testing::Values(Failure{"ra_gop8_idr", {0}, true},
                                          Failure{"ra_gop8_idr", {0}, false},
+                                         Failure{"pic_16x240_ctb16_wpp", {0}, true},
                                          Failure{"ra_gop8_idr", {1, 3}, true},
                                          Failure{"ra_gop8_idr", {1, 3}, false},
                                          Failure{"tiles_narrow", {1, 3}, true},

@@ -8,14 +8,6 @@ namespace {
 
 using NalUnits = std::vector<NalUnit>;
 
-std::vector<OutputPicture> decode(const NalUnits& units) {
-  StreamHost host;
-  host.start();
-  host.feed(join(units));
-  host.end();
-  return host.pictures;
-}
-
 struct WayToSeek {
   const char* name;
   void (*leave)(StreamHost& host);
@@ -30,7 +22,7 @@ TEST_P(Seek, GivesThePicturesOfAnUninterruptedRun) {
   for (const char* name : {"ra_gop16_tlayers_cra", "ra_gop8_idr", "start_at_cra", "eos_eob",
                            "bla_w_lp_midstream", "pcm_lfon_intra"}) {
     const NalUnits units = split(test_stream(name));
-    const std::vector<OutputPicture> all = decode(units);
+    const std::vector<OutputPicture> all = decode(join(units));
     for (const Threading& threading : {Threading{0}, Threading{1, 3}, Threading{2, 3}}) {
       StreamHost host(threading);
       host.start();
@@ -42,7 +34,7 @@ TEST_P(Seek, GivesThePicturesOfAnUninterruptedRun) {
           return unit.is_random_access_point();
         });
         // What an uninterrupted run gives before, and leading pictures that need it.
-        size_t skipped = decode({units.begin(), start}).size();
+        size_t skipped = decode(join({units.begin(), start})).size();
         if (units[i].type() == NAL_CRA && !is_first) {
           skipped += std::count_if(units.begin() + i, next, [](const NalUnit& unit) {
             return unit.is_rasl() && unit.starts_picture();

@@ -147,7 +147,20 @@ TEST(Settings, LeaveOutTemporalLayers) {
   }
 }
 
-// ---- Buffers ----
+// ---- Order and buffers ----
+
+TEST(Settings, GivePicturesInDecodingOrder) {
+  for (const Threading& threading : kThreadings) {
+    StreamHost host(threading);
+    host.control(CTRL_SET_OPTIONS, 0);
+    host.start();
+    host.feed(test_stream("start_at_cra"));
+    host.end();
+    EXPECT_EQ(order_counts(host.pictures),
+              (OrderCounts{8,  12, 10, 9,  11, 16, 14, 13, 15, 20, 18, 17,
+                           19, 24, 22, 21, 23, 28, 26, 25, 27, 31, 30, 29}));
+  }
+}
 
 std::vector<NalUnits> access_units(const NalUnits& units) {
   std::vector<NalUnits> result;

@@ -13,6 +13,7 @@
 #include <sstream>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "counting_host.h"
@@ -179,3 +180,16 @@ class StreamHost {
     return 1;
   }
 };
+
+// The pictures of a whole stream. Everything taken for it has to come back.
+inline std::vector<OutputPicture> decode(const std::string& bytes,
+                                         const Threading& threading = {}) {
+  const int blocks_before = counting_host::blocks;
+  StreamHost host(threading);
+  host.start();
+  host.feed(bytes);
+  host.end();
+  host.close();
+  EXPECT_EQ(counting_host::blocks, blocks_before);
+  return std::move(host.pictures);
+}

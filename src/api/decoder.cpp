@@ -76,9 +76,12 @@ void stream_decoder::process_nal_unit(uint32_t& state_word) {
   const bool supported = parse_nal_unit_header(nal_header_, reader);
   nal_header_.payload_size = extractor_.size();
   stop_ = callbacks_.nalu(nal_header_) != 0;
-  if (!supported || nal_header_.TemporalId >= settings_.temporal_layers) return;
-
+  if (!supported) return;
   const unsigned type = nal_header_.nal_unit_type;
+  if (nal_header_.TemporalId >= settings_.temporal_layers) {
+    if (is_slice(type)) picture_lost_ = true;
+    return;
+  }
   if (is_slice(type)) return process_slice_segment(reader);
   switch (type) {
     case NAL_VPS:

@@ -76,8 +76,8 @@ class stream_decoder final : public decoder_c, private picture_sink {
   picture_c* current_ = nullptr;    // its slices are being parsed
   picture_c* next_ = nullptr;       // takes what comes before its first slice; null without memory
   bool next_is_first_ = true;       // after a start, a flush or an end of sequence
-  bool picture_lost_ = false;       // the latest access unit's: its first segment was refused
-  bool sequence_lost_ = false;      // so was the picture that should have started the sequence
+  bool picture_lost_ = false;       // the latest access unit's: its first segment wasn't taken
+  bool sequence_lost_ = false;      // nor was the picture that should have started the sequence
   uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
   uint32_t decode_counter_ = 0;
   uint32_t skip_counter_ = 0;  // pictures handed over, for SKIP_BY_INTERVAL

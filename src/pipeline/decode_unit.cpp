@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "filter/margins.h"
 #include "pipeline/work_planes.h"
 #include "syntax/syntax_error.h"
 
@@ -124,8 +125,11 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   const bool substream_ends = segment_ends || starts_substream(ts + 1);
   // end_of_subset_one_bit
   if (substream_ends && !segment_ends && !decoder.cabac.decode_terminate()) raise_syntax_error();
-  // Damage that kept to the syntax seldom ends where the data does.
-  if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) raise_syntax_error();
+  // Damage that kept to the syntax seldom ends where the data does. What was decoded may still be
+  // the best there is.
+  if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) {
+    picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
+  }
 }
 
 void unit_decoder::run(const decode_unit_t& unit) {
@@ -219,12 +223,30 @@ void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, Swit
   unit_decoder(core, picture, task).run(unit);
 }
 
+// Beside the CTB, which no filter has been through.
+static void extend_margins(const picture_c& picture, uint32_t ctb_addr) {
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const plane_geometry_t& geometry = picture.geometry(plane);
+    const int size = picture.sps->CtbSizeY >> (plane != 0);
+    const int x = static_cast<int>(ctb_addr % picture.sps->PicWidthInCtbsY) * size;
+    const int y = static_cast<int>(ctb_addr / picture.sps->PicWidthInCtbsY) * size;
+    const rect_t area = {x, y, std::min(size, geometry.width - x),
+                         std::min(size, geometry.height - y)};
+    if (geometry.bytes_per_sample == 1) {
+      extend_margins(picture.plane_at<uint8_t>(plane, 0, 0), geometry, area);
+    } else {
+      extend_margins(picture.plane_at<uint16_t>(plane, 0, 0), geometry, area);
+    }
+  }
+}
+
 void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
   picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const uint32_t ctb_addr = tiles_of(*picture.pps).CtbAddrTsToRs[ts];
     if (picture.is_new) picture.blank_ctb(ctb_addr);
     picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
+    extend_margins(picture, ctb_addr);
     picture.progress.release(ctb_addr, CTU_DECODED | CTU_FINAL);
   }
 }

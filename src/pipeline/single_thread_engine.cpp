@@ -17,6 +17,7 @@ void single_thread_engine::submit_picture(picture_c& picture) {
       list_units(picture, units_);
       for (const decode_unit_t& unit : units_) decode_unit(core_, picture, unit, nullptr);
     } catch (const std::bad_alloc&) {
+      work_planes_.give_back(picture);  // they may be smaller than the picture
       conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});
     }
     work_planes_.give_back(picture);
