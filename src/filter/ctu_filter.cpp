@@ -22,6 +22,13 @@ class CtuFilter final : public BaseCtuFilter {
   void filter(const CtuContext& ctu, bool boundary_pass) {
     const picture_c& picture = ctu.picture;
     const CtuFilterPattern pattern(ctu);
+    const FilterAreas final_areas(ctu, kSaoLag, boundary_pass);
+    for (const rect_t& area : final_areas) {
+      if (picture.work[0] == picture.planes[0]) break;
+      prefetch<L>(picture, 0, area);
+      prefetch<C>(picture, 1, area);
+      prefetch<C>(picture, 2, area);
+    }
     if (picture.deblocking_on) {
       for (const rect_t& area : FilterAreas(ctu, kDeblockingLag, boundary_pass)) {
         edges_.run(ctu, pattern, area);
@@ -30,11 +37,20 @@ class CtuFilter final : public BaseCtuFilter {
         deblock_plane<C>(picture, edges_, 2, area);
       }
     }
-    for (const rect_t& area : FilterAreas(ctu, kSaoLag, boundary_pass)) {
+    for (const rect_t& area : final_areas) {
       finish_plane<L>(ctu, pattern, 0, area);
       finish_plane<C>(ctu, pattern, 1, area);
       finish_plane<C>(ctu, pattern, 2, area);
     }
+  }
+
+  // Final samples go to memory that nobody has used for long: it may come while deblocking runs.
+  template <class S>
+  static void prefetch(const picture_c& picture, unsigned plane, const rect_t& area) {
+    const auto [x, y, width, height] = plane == 0 ? area : halved(area);
+    const ptrdiff_t stride = picture.geometry(plane).stride;
+    const S* row = picture.plane_at<S>(plane, x + width - 1, y);
+    for (int i = 0; i < height; ++i, row += stride) __builtin_prefetch(row, 1);
   }
 
   template <class S>

@@ -35,12 +35,14 @@ void deblock_plane(const picture_c& picture, const EdgeDecisions& edges, unsigne
     const edge_table_t& table = edges.table[direction];
     const int units = (vertical ? area.height : area.width) >> 2;
     const int first_unit = (vertical ? area.y : area.x) >> 2 & 1;
+    const int x = vertical ? (area.x + 7) & ~7 : area.x;
+    const int y = vertical ? area.y : (area.y + 7) & ~7;
+    S* const first_edge = picture.work_at<S>(plane, x >> shift, y >> shift);
+    const ptrdiff_t step = (vertical ? 1 : stride) * (8 >> shift);
     for (unsigned in_use = table.in_use[plane]; in_use; in_use &= in_use - 1) {
       const int edge = std::countr_zero(in_use);
       const edge_row_t& row = table.edge[edge];
-      const int x = vertical ? ((area.x + 7) & ~7) + 8 * edge : area.x;
-      const int y = vertical ? area.y : ((area.y + 7) & ~7) + 8 * edge;
-      S* const q0 = picture.work_at<S>(plane, x >> shift, y >> shift);
+      S* const q0 = first_edge + edge * step;
       const uint8_t* const tc = row.tc[plane] + first_unit;
       if (table.one_sided) {
         filter_one_sided(q0, vertical ? 1 : stride, vertical ? stride : 1, row, plane, first_unit,

@@ -83,6 +83,7 @@ inline bool same_bytes(const pu_motion_t& a, const pu_motion_t& b) {
 // The part of an area in one CTB.
 struct ctb_part_t {
   const CodingTree& tree;
+  int ctb_blocks;  // 8x8 blocks in a row of a CTB
   const rect_t& area;
   const rect_t& part;
   // Of the CTB itself and of those on the other side of its left and upper border (by
@@ -94,150 +95,192 @@ struct ctb_part_t {
   const thresholds_t& thresholds;
 };
 
-struct block_t {
-  uint8_t x, y;  // 8x8 blocks from the area's first
-};
-
-// Lists the 8x8 blocks of the part with a marked edge. Edges on the 8x8 grid are 8 samples long at
-// least, so both 4x4 units at a block's side carry the mark.
-template <edge_direction D>
-int list_edges(const ctb_part_t& job, block_t* blocks) {
-  constexpr bool kVertical = D == EDGE_VERTICAL;
-  // Across the edges only whole blocks count, along them also the half that the area cuts off.
-  const int left = (kVertical ? job.part.x + 7 : job.part.x) >> 3;
-  const int right = (job.part.right() + 7) >> 3;
-  int top = (kVertical ? job.part.y : job.part.y + 7) >> 3;
-  const int bottom = (job.part.bottom() + 7) >> 3;
-  if (!kVertical && !job.open_border[D] && 8 * top == job.part.y) ++top;
-
-  // Marks of two blocks are read at a time, which never reaches beyond the CTB.
-  int count = 0;
-  for (int x = left & ~1; x < right; x += 2) {
-    uint32_t wanted = 0x00010001;
-    if (x < left) wanted &= 0x00010000;
-    if (x + 2 > right) wanted &= 0x00000001;
-    if (kVertical && !job.open_border[D] && 8 * x == job.part.x) wanted &= 0x00010000;
-    const int block_x = x - (job.area.x >> 3);
-    for (int y = top; y < bottom; ++y) {
-      uint32_t marks;
-      std::memcpy(&marks, job.tree.edge_info + 2 * (static_cast<size_t>(y) * job.tree.stride4 + x),
-                  4);
-      marks = (kVertical ? marks | marks >> 2 : marks >> 1 | marks >> 3) & wanted;
-      const int block_y = y - (job.area.y >> 3);
-      blocks[count] = {static_cast<uint8_t>(block_x), static_cast<uint8_t>(block_y)};
-      count += marks & 1;
-      blocks[count] = {static_cast<uint8_t>(block_x + 1), static_cast<uint8_t>(block_y)};
-      count += marks >> 16;
-    }
-  }
-  return count;
+// The records of a row of units in one CTB: 2 to 16 bytes.
+inline __m128i load_units(const uint8_t* from, int count) {
+  if (count == 16) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+  if (count == 8) return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(from));
+  uint32_t bytes = 0;
+  std::memcpy(&bytes, from, count == 4 ? 4 : 2);
+  return _mm_cvtsi32_si128(static_cast<int>(bytes));
 }
 
-// The picture's records from an area's first 8x8 block on. A copy, because the compiler takes every
-// byte that is written for a change of whatever it can't rule out.
-struct records_t {
-  records_t(const CodingTree& tree, int x, int y)
-      : stride4(tree.stride4),
-        stride8(tree.stride8),
-        motion(tree.motion + 2 * (y * stride4 + x)),
-        edge_info(tree.edge_info + 2 * (y * stride4 + x)),
-        cu_info(tree.cu_info + y * stride8 + x),
-        qp_y(tree.qp_y + y * stride8 + x) {}
+// One flag of each unit, the first unit's in bit 0.
+template <unsigned kFlag>
+unsigned flags(__m128i units) {
+  return static_cast<unsigned>(
+      _mm_movemask_epi8(_mm_slli_epi16(units, 7 - std::countr_zero(kFlag))));
+}
 
-  const ptrdiff_t stride4, stride8;
-  const pu_motion_t* const motion;
-  const uint8_t* const edge_info;
-  const uint8_t* const cu_info;
-  const int8_t* const qp_y;
+// Up to 8 blocks of 8x8 in each of up to 4 rows, all in one CTB column. Every row has 16 bits, two
+// for each block: the 4x4 units at its left or upper side.
+struct block_group_t {
+  static constexpr int kRows = 4;
+  static constexpr unsigned kFirstUnits = 0x5555;
+
+  uint64_t edges = 0;  // sides on an edge, in the bits of the first units
+  uint64_t intra = 0;  // sides with an intra block before or behind, likewise
+  uint64_t coded = 0;  // units on a transform edge with coefficients before or behind
 };
 
-// Boundary strength of the two units at a block's side, when neither side is intra.
+// `x` and `y` count 8x8 blocks; of each row's sides only the `wanted` ones are looked at.
 template <edge_direction D>
-std::array<unsigned, 2> inter_strengths(const records_t& records, block_t block,
-                                        const reference_ids_t& p_references,
-                                        const reference_ids_t& q_references) {
-  constexpr bool kVertical = D == EDGE_VERTICAL;
-  constexpr int kTransformBit =
-      std::countr_zero(unsigned{kVertical ? EDGE_TRANSFORM_LEFT : EDGE_TRANSFORM_TOP});
-  constexpr int kCodedBit = std::countr_zero(unsigned{EDGE_CODED});
-  const ptrdiff_t q = 2 * (block.y * records.stride4 + block.x);
-  const ptrdiff_t p = q - (kVertical ? 1 : records.stride4);
-  const ptrdiff_t next = kVertical ? records.stride4 : 1;
+block_group_t read_group(const CodingTree& tree, int x, int y, int rows, int blocks,
+                         unsigned wanted) {
+  constexpr unsigned kFirst = block_group_t::kFirstUnits;
+  constexpr unsigned kTransform = D == EDGE_VERTICAL ? EDGE_TRANSFORM_LEFT : EDGE_TRANSFORM_TOP;
+  constexpr unsigned kPrediction = D == EDGE_VERTICAL ? EDGE_PREDICTION_LEFT : EDGE_PREDICTION_TOP;
+  const ptrdiff_t stride4 = tree.stride4;
+  const ptrdiff_t stride8 = tree.stride8;
+  const uint8_t* edge_info = tree.edge_info + 2 * (y * stride4 + x);
+  const uint8_t* cu_info = tree.cu_info + y * stride8 + x;
+  block_group_t group;
+  for (int row = 0; row < rows; ++row, edge_info += 2 * stride4, cu_info += stride8) {
+    const __m128i units = load_units(edge_info, 2 * blocks);
+    const unsigned transform = flags<kTransform>(units);
+    // Edges on the 8x8 grid are 8 samples long at least: the first unit's mark holds for both.
+    const uint64_t edges = (transform | flags<kPrediction>(units)) & wanted;
+    __m128i cu = load_units(cu_info, blocks);
+    uint64_t intra, coded;
+    if constexpr (D == EDGE_VERTICAL) {
+      // The CTB before may be somebody else's, unless the edge between them is wanted.
+      const bool before = wanted & 1;
+      const auto coded_sides = [&](const uint8_t* info, __m128i row_units) {
+        const unsigned own = flags<EDGE_CODED>(row_units);
+        return (own | own << 1 | (before && (info[-1] & EDGE_CODED))) & transform & kFirst;
+      };
+      coded = coded_sides(edge_info, units) |
+              coded_sides(edge_info + stride4, load_units(edge_info + stride4, 2 * blocks)) << 1;
+      const unsigned own = flags<CU_INTRA>(_mm_unpacklo_epi8(cu, cu));
+      intra = own | own << 2 | (before && (cu_info[-1] & CU_INTRA));
+    } else {
+      const __m128i above = load_units(edge_info - stride4, 2 * blocks);
+      coded = transform & flags<EDGE_CODED>(_mm_or_si128(units, above));
+      cu = _mm_or_si128(cu, load_units(cu_info - stride8, blocks));
+      intra = flags<CU_INTRA>(_mm_unpacklo_epi8(cu, cu));
+    }
+    group.edges |= edges << 16 * row;
+    group.intra |= (intra & edges) << 16 * row;
+    group.coded |= (coded & (edges | edges << 1)) << 16 * row;
+  }
+  return group;
+}
 
-  const uint8_t* const info = records.edge_info;
-  const auto coded = [&](ptrdiff_t step) {
-    return info[q + step] >> kTransformBit & (info[p + step] | info[q + step]) >> kCodedBit & 1u;
-  };
-  const unsigned first = coded(0);
-  const unsigned second = coded(next);
-  if (first & second) return {1, 1};
-
-  const pu_motion_t* const motion = records.motion;
-  const unsigned differs = motion_differs(motion[p], p_references, motion[q], q_references);
+// Whether motion makes an edge of the first and the second unit at a block's side, in bits 0 and 1.
+// `step` leads from a P unit to its Q unit, `next` from the first unit to the second.
+inline unsigned motion_edges(const pu_motion_t* q, ptrdiff_t step, ptrdiff_t next,
+                             const reference_ids_t& p_references,
+                             const reference_ids_t& q_references) {
+  const pu_motion_t* const p = q - step;
+  const unsigned differs = motion_differs(*p, p_references, *q, q_references);
   // Few blocks are so small that the next unit has motion of its own.
-  const bool alike =
-      same_bytes(motion[p], motion[p + next]) && same_bytes(motion[q], motion[q + next]);
-  const unsigned next_differs =
-      alike ? differs
-            : motion_differs(motion[p + next], p_references, motion[q + next], q_references);
-  return {first | differs, second | next_differs};
+  if (same_bytes(*p, p[next]) && same_bytes(*q, q[next])) return differs * 3;
+  return differs | motion_differs(p[next], p_references, q[next], q_references) << 1;
+}
+
+void set_pair(uint8_t* units, uint16_t values) { std::memcpy(units, &values, 2); }
+
+template <class Visitor>
+void for_each_bit(uint64_t bits, Visitor&& visit) {
+  for (; bits; bits &= bits - 1) visit(std::countr_zero(bits));
+}
+
+template <edge_direction D>
+void decide_group(const ctb_part_t& job, int x, int y, block_group_t group, edge_table_t& table) {
+  constexpr bool kVertical = D == EDGE_VERTICAL;
+  const CodingTree& tree = job.tree;
+  const ptrdiff_t stride4 = tree.stride4;
+  const ptrdiff_t stride8 = tree.stride8;
+
+  if (job.references) {
+    const pu_motion_t* const motion = tree.motion + 2 * (y * stride4 + x);
+    const int border = kVertical ? (job.part.x >> 3) - x : (job.part.y >> 3) - y;
+    for_each_bit(group.edges & ~group.intra & ~(group.coded & group.coded >> 1), [&](int bit) {
+      const int row = bit >> 4;
+      const int column = (bit & 15) >> 1;
+      const bool at_border = (kVertical ? column : row) == border;
+      const uint64_t edges = motion_edges(
+          motion + 2 * (row * stride4 + column), kVertical ? 1 : stride4, kVertical ? stride4 : 1,
+          at_border ? *job.references_before[D] : *job.references, *job.references);
+      group.coded |= edges << bit;
+    });
+  } else {
+    group.intra = group.edges;
+  }
+
+  // Copies, because the compiler takes every byte that is written for a change of whatever it can't
+  // rule out.
+  const ptrdiff_t step8 = kVertical ? 1 : stride8;
+  const int8_t* const qp_y = tree.qp_y + y * stride8 + x;
+  const uint8_t* const cu_info = tree.cu_info + y * stride8 + x;
+  const thresholds_t& thresholds = job.thresholds;
+  const bool exemptions = job.exemptions;
+  // A block that the area cuts has no edge in it.
+  const int first_column = x - ((job.area.x + (kVertical ? 7 : 0)) >> 3);
+  const int first_row = y - ((job.area.y + (kVertical ? 0 : 7)) >> 3);
+  const auto decide = [&](int bit, auto&& set_tc) {
+    const int row = bit >> 4;
+    const int column = (bit & 15) >> 1;
+    const ptrdiff_t q = row * stride8 + column;
+    const int edge = kVertical ? first_column + column : first_row + row;
+    const int unit = 2 * (kVertical ? first_row + row : first_column + column);
+    edge_row_t& to = table.edge[edge];
+    if (exemptions) {
+      const unsigned sides = (cu_info[q - step8] & CU_FILTER_EXEMPT ? 0 : SIDE_P) |
+                             (cu_info[q] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
+      if (sides == 0) return 0u;
+      to.sides[unit] = to.sides[unit + 1] = static_cast<uint8_t>(sides);
+      table.one_sided |= sides != SIDES_BOTH;
+    }
+    const thresholds_t::entry_t& limits = thresholds[(qp_y[q - step8] + qp_y[q] + 1) >> 1];
+    set_pair(to.beta + unit, limits.beta);
+    set_tc(to, unit, limits);
+    return 1u << edge;
+  };
+
+  unsigned in_use = 0;
+  for_each_bit((group.coded | group.coded >> 1) & group.edges & ~group.intra, [&](int bit) {
+    in_use |= decide(bit, [&](edge_row_t& to, int unit, const thresholds_t::entry_t& limits) {
+      set_pair(to.tc[0] + unit, limits.luma_tc[group.coded >> bit & 3]);
+    });
+  });
+  unsigned in_use_chroma = 0;
+  for_each_bit(group.intra, [&](int bit) {
+    in_use_chroma |= decide(bit, [](edge_row_t& to, int unit, const thresholds_t::entry_t& limits) {
+      set_pair(to.tc[0] + unit, limits.strong_luma_tc);
+      set_pair(to.tc[1] + unit, limits.chroma_tc[0]);
+      set_pair(to.tc[2] + unit, limits.chroma_tc[1]);
+    });
+  });
+  table.in_use[0] |= static_cast<uint8_t>(in_use | in_use_chroma);
+  // Chroma has every second edge.
+  const int first_edge = ((kVertical ? job.area.x : job.area.y) + 7) >> 3;
+  in_use_chroma &= first_edge & 1 ? 0xAA : 0x55;
+  table.in_use[1] |= static_cast<uint8_t>(in_use_chroma);
+  table.in_use[2] |= static_cast<uint8_t>(in_use_chroma);
 }
 
 template <edge_direction D>
 void decide_part(const ctb_part_t& job, edge_table_t& table) {
   constexpr bool kVertical = D == EDGE_VERTICAL;
-  block_t blocks[100];  // an area touches 9 rows of 9
-  const int count = list_edges<D>(job, blocks);
-
-  const int first_x = job.area.x >> 3;
-  const int first_y = job.area.y >> 3;
-  const records_t records(job.tree, first_x, first_y);
-  const thresholds_t& thresholds = job.thresholds;
-  const reference_ids_t* const references = job.references;
-  const reference_ids_t* const references_before = job.references_before[D];
-  const bool exemptions = job.exemptions;
-  const int border = kVertical ? (job.part.x >> 3) - first_x : (job.part.y >> 3) - first_y;
-  // A block that the area cuts has no edge in it.
-  const int first_edge = (kVertical ? job.area.x : job.area.y) & 7 ? 1 : 0;
-  const int first_chroma_edge = (kVertical ? first_x : first_y) & 1;
-  unsigned in_use = 0;
-  unsigned in_use_chroma = 0;
-
-  for (int i = 0; i < count; ++i) {
-    const block_t block = blocks[i];
-    const ptrdiff_t q = block.y * records.stride8 + block.x;
-    const ptrdiff_t p = q - (kVertical ? 1 : records.stride8);
-    const int across = kVertical ? block.x : block.y;
-    const int edge = across - first_edge;
-    const int unit = 2 * (kVertical ? block.y : block.x);
-    edge_row_t& row = table.edge[edge];
-
-    std::array<unsigned, 2> strength = {2, 2};
-    if (references && !((records.cu_info[p] | records.cu_info[q]) & CU_INTRA)) {
-      strength = inter_strengths<D>(
-          records, block, across == border ? *references_before : *references, *references);
-    }
-    if (exemptions) {
-      const unsigned sides = (records.cu_info[p] & CU_FILTER_EXEMPT ? 0 : SIDE_P) |
-                             (records.cu_info[q] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
-      if (sides == 0) continue;
-      row.sides[unit] = row.sides[unit + 1] = static_cast<uint8_t>(sides);
-      table.one_sided |= sides != SIDES_BOTH;
-    }
-    const thresholds_t::entry_t& limits = thresholds[(records.qp_y[p] + records.qp_y[q] + 1) >> 1];
-    row.tc[0][unit] = limits.luma_tc[strength[0]];
-    row.tc[0][unit + 1] = limits.luma_tc[strength[1]];
-    row.beta[unit] = row.beta[unit + 1] = limits.beta;
-    in_use |= 1u << edge;
-    if (strength[0] == 2 && ((across ^ first_chroma_edge) & 1) == 0) {
-      row.tc[1][unit] = row.tc[1][unit + 1] = limits.chroma_tc[0];
-      row.tc[2][unit] = row.tc[2][unit + 1] = limits.chroma_tc[1];
-      in_use_chroma |= 1u << edge;
+  // Across the edges only whole blocks count, along them also the half that the area cuts off.
+  int left = (kVertical ? job.part.x + 7 : job.part.x) >> 3;
+  int top = (kVertical ? job.part.y : job.part.y + 7) >> 3;
+  const int right = (job.part.right() + 7) >> 3;
+  const int bottom = (job.part.bottom() + 7) >> 3;
+  if (!job.open_border[D]) {
+    if (kVertical && 8 * left == job.part.x) ++left;
+    if (!kVertical && 8 * top == job.part.y) ++top;
+  }
+  for (int x = left & -job.ctb_blocks; x < right; x += job.ctb_blocks) {
+    unsigned wanted = block_group_t::kFirstUnits;
+    if (x < left) wanted &= ~0u << 2 * (left - x);
+    if (x + 8 > right) wanted &= ~(~0u << 2 * (right - x));
+    for (int y = top; y < bottom; y += block_group_t::kRows) {
+      const int rows = std::min(bottom - y, block_group_t::kRows);
+      decide_group<D>(job, x, y, read_group<D>(job.tree, x, y, rows, job.ctb_blocks, wanted),
+                      table);
     }
   }
-  table.in_use[0] |= static_cast<uint8_t>(in_use);
-  table.in_use[1] |= static_cast<uint8_t>(in_use_chroma);
-  table.in_use[2] |= static_cast<uint8_t>(in_use_chroma);
 }
 
 }  // namespace
@@ -251,10 +294,13 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   const auto [tc_offset, beta_offset, cb_offset, cr_offset] = offsets;
   for (int i = 0; i < kCount; ++i) {
     const int qp = i - kZero;
-    entries_[i] = {{0, tc_prime(qp + tc_offset), tc_prime(qp + 2 + tc_offset)},
-                   beta_prime(qp + beta_offset),
-                   {tc_prime(chroma_qp(qp + cb_offset) + 2 + tc_offset),
-                    tc_prime(chroma_qp(qp + cr_offset) + 2 + tc_offset)}};
+    const auto both = [](uint8_t value) { return static_cast<uint16_t>(value * 0x0101); };
+    const uint8_t weak = tc_prime(qp + tc_offset);
+    entries_[i] = {{0, weak, static_cast<uint16_t>(weak << 8), both(weak)},
+                   both(tc_prime(qp + 2 + tc_offset)),
+                   {both(tc_prime(chroma_qp(qp + cb_offset) + 2 + tc_offset)),
+                    both(tc_prime(chroma_qp(qp + cr_offset) + 2 + tc_offset))},
+                   both(beta_prime(qp + beta_offset))};
   }
 }
 
@@ -285,6 +331,7 @@ void EdgeDecisions::run(const CtuContext& ctu, const CtuFilterPattern& pattern,
              (pattern.usable[ctb] >> (ctb - step) & 1);
     };
     const ctb_part_t job = {ctu.picture.coding_tree,
+                            ctu.sps.ctb_width_in_units8,
                             area,
                             part,
                             references(ctb),

@@ -26,12 +26,14 @@ struct edge_table_t {
   bool one_sided;     // some unit leaves a side alone
 };
 
-// tC' and beta' by QP, with one slice's offsets worked in.
+// tC' and beta' by QP, with one slice's offsets worked in. Each value holds two units, as the
+// table's rows have them.
 struct thresholds_t {
   struct entry_t {
-    uint8_t luma_tc[3];  // by boundary strength
-    uint8_t beta;
-    uint8_t chroma_tc[2];  // Cb and Cr, of strength 2
+    uint16_t luma_tc[4];  // boundary strength 1 for the units in the index's bits, 0 for the others
+    uint16_t strong_luma_tc;  // boundary strength 2
+    uint16_t chroma_tc[2];    // Cb and Cr, of strength 2
+    uint16_t beta;
   };
   static constexpr int kZero = 64;  // where QP 0 stands
   static constexpr int kCount = 128;

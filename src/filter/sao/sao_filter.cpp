@@ -10,12 +10,15 @@ namespace {
 // Which samples around a region may be used: bit 3 * (dy + 1) + (dx + 1) is for those beyond its
 // border or corner in that direction. Bit 4 is always set.
 using sao_pattern = uint16_t;
+constexpr sao_pattern kUseAll = 0x1FF;
 
 bool may_use(sao_pattern pattern, int dx, int dy) { return pattern >> (3 * (dy + 1) + dx + 1) & 1; }
 
-// Of the part of an area in one CTB, in luma samples.
-sao_pattern find_sao_pattern(const CtuContext& ctu, const CtuFilterPattern& pattern,
-                             const rect_t& part, corner_ctb ctb) {
+// Of the part of an area in one CTB, in luma samples. Inline, because arguments on the stack may
+// have to wait there for all the samples stored before.
+[[gnu::always_inline]] inline sao_pattern find_sao_pattern(const CtuContext& ctu,
+                                                           const CtuFilterPattern& pattern,
+                                                           const rect_t& part, corner_ctb ctb) {
   // Where the picture goes on, in each axis; the part itself is in the middle.
   const unsigned right = part.right() < ctu.sps.pic_width_in_luma_samples;
   const unsigned below = part.bottom() < ctu.sps.pic_height_in_luma_samples;
@@ -61,9 +64,10 @@ void restore_border(const sao_region_t<S>& region, sao_pattern pattern, int dx, 
   if (dx && dy && !may_use(pattern, dx, dy)) region.copy(x, y, 1, 1);
 }
 
-template <class S>
-void filter_region(const sao_region_t<S>& region, sao_pattern pattern, const sao_params_t& params,
-                   int bit_depth) {
+// `find_pattern` is called for edge offsets only.
+template <class S, class FindPattern>
+void filter_region(const sao_region_t<S>& region, const sao_params_t& params, int bit_depth,
+                   FindPattern&& find_pattern) {
   const auto& [to, from, stride, width, height] = region;
   const sao_kernels_t<S>& kernels = sao_kernel_table<S>();
   if (params.SaoTypeIdx == SAO_BAND) {
@@ -73,6 +77,8 @@ void filter_region(const sao_region_t<S>& region, sao_pattern pattern, const sao
     static constexpr int8_t kNeighbour[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
     const auto [dx, dy] = kNeighbour[params.SaoEoClass & 3];
     kernels.edge(to, from, stride, dy * stride + dx, width, height, params, bit_depth);
+    const sao_pattern pattern = find_pattern();
+    if (pattern == kUseAll) return;
     restore_border(region, pattern, dx, dy);
     restore_border(region, pattern, -dx, -dy);
   } else {
@@ -105,13 +111,28 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
     return pattern.open && std::memcmp(params[a], params[b], sizeof(sao_params_t)) == 0;
   };
 
-  pattern.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
+  struct {
+    rect_t area;
+    corner_ctb ctb;
+  } parts[4];
+  int count = 0;
+  if (alike(CTB_CURRENT, CTB_L) && alike(CTB_CURRENT, CTB_A) && alike(CTB_CURRENT, CTB_AL)) {
+    parts[count++] = {area, CTB_CURRENT};
+  } else {
+    pattern.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
+      parts[count++] = {part, ctb};
+    });
+  }
+
+  for (int i = 0; i < count; ++i) {
+    const auto& [part, ctb] = parts[i];
     const auto [x, y, width, height] = plane == 0 ? part : halved(part);
     const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
                                     picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
                                     width, height};
-    filter_region(region, find_sao_pattern(ctu, pattern, part, ctb), *params[ctb], bit_depth);
-    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) return;
+    filter_region(region, *params[ctb], bit_depth,
+                  [&] { return find_sao_pattern(ctu, pattern, part, ctb); });
+    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) continue;
     for (int v = 0; v < part.height; v += 8) {
       for (int u = 0; u < part.width; u += 8) {
         const size_t unit =
@@ -121,7 +142,7 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
         }
       }
     }
-  });
+  }
 }
 
 template void apply_sao<uint8_t>(const CtuContext&, const CtuFilterPattern&, unsigned,

@@ -12,6 +12,10 @@ namespace {
 template <class T, int N>
 using vector_t[[gnu::vector_size(N < 16 ? 16 : N)]] = T;
 
+// The type that intrinsics take in place of V.
+template <class V>
+using raw_t = vector_t<long long, sizeof(V)>;
+
 template <int N>
 auto load(const void* from) {
   if constexpr (N == 4) {
@@ -33,6 +37,11 @@ __m128i shuffle(__m128i table, __m128i index) { return _mm_shuffle_epi8(table, i
 __m128i add_saturated(__m128i a, __m128i b) { return _mm_adds_epi8(a, b); }
 __m128i lesser(__m128i a, __m128i b) { return _mm_min_epi16(a, b); }
 __m128i greater(__m128i a, __m128i b) { return _mm_max_epi16(a, b); }
+// The sign of a - b: -1, 0 or 1.
+__m128i sign8(__m128i a, __m128i b) { return _mm_sign_epi8(_mm_set1_epi8(1), _mm_subs_epi8(a, b)); }
+__m128i sign16(__m128i a, __m128i b) {
+  return _mm_sign_epi16(_mm_set1_epi16(1), _mm_subs_epi16(a, b));
+}
 #ifdef __AVX2__
 __m256i shuffle(__m128i table, __m256i index) {
   return _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(table), index);
@@ -40,6 +49,12 @@ __m256i shuffle(__m128i table, __m256i index) {
 __m256i add_saturated(__m256i a, __m256i b) { return _mm256_adds_epi8(a, b); }
 __m256i lesser(__m256i a, __m256i b) { return _mm256_min_epi16(a, b); }
 __m256i greater(__m256i a, __m256i b) { return _mm256_max_epi16(a, b); }
+__m256i sign8(__m256i a, __m256i b) {
+  return _mm256_sign_epi8(_mm256_set1_epi8(1), _mm256_subs_epi8(a, b));
+}
+__m256i sign16(__m256i a, __m256i b) {
+  return _mm256_sign_epi16(_mm256_set1_epi16(1), _mm256_subs_epi16(a, b));
+}
 #endif
 
 // What differs between the sample types. Registers hold signed elements.
@@ -56,14 +71,18 @@ struct elements_t<uint8_t> {
   static type<N> load_signed(const uint8_t* from) {
     return type<N>(load<N>(from)) ^ static_cast<int8_t>(-128);
   }
+  template <class V>
+  static V sign(V a, V b) {
+    return V(sign8(raw_t<V>(a), raw_t<V>(b)));
+  }
   template <int N>
   static type<N> bands(const uint8_t* from, int) {
     return type<N>(vector_t<uint16_t, N>(load<N>(from)) >> 3) & static_cast<int8_t>(31);
   }
   template <int N>
   static type<N> add(type<N> samples, type<N> offsets, int) {
-    using raw_t = vector_t<long long, N>;
-    return type<N>(add_saturated(raw_t(samples), raw_t(offsets))) ^ static_cast<int8_t>(-128);
+    return type<N>(add_saturated(raw_t<type<N>>(samples), raw_t<type<N>>(offsets))) ^
+           static_cast<int8_t>(-128);
   }
 };
 
@@ -76,6 +95,10 @@ struct elements_t<uint16_t> {
   static type<N> load_signed(const uint16_t* from) {
     return type<N>(load<N>(from));
   }
+  template <class V>
+  static V sign(V a, V b) {
+    return V(sign16(raw_t<V>(a), raw_t<V>(b)));
+  }
   template <int N>
   static type<N> bands(const uint16_t* from, int bit_depth) {
     return load_signed<N>(from) >> (bit_depth - 5);
@@ -83,11 +106,11 @@ struct elements_t<uint16_t> {
   // The offset is in the low byte.
   template <int N>
   static type<N> add(type<N> samples, type<N> offsets, int bit_depth) {
-    using raw_t = vector_t<long long, N>;
+    using raw = raw_t<type<N>>;
     const int scale = bit_depth > 10 ? bit_depth - 10 : 0;
     const auto max = static_cast<int16_t>((1 << bit_depth) - 1);
     const type<N> sum = samples + ((offsets << 8) >> (8 - scale));
-    return type<N>(greater(raw_t{}, lesser(raw_t(type<N>{} + max), raw_t(sum))));
+    return type<N>(greater(raw{}, lesser(raw(type<N>{} + max), raw(sum))));
   }
 };
 
@@ -108,9 +131,7 @@ struct edge_filter_t {
     const auto sample = E::template load_signed<N>(from);
     const auto before = E::template load_signed<N>(from - neighbour);
     const auto behind = E::template load_signed<N>(from + neighbour);
-    // Comparisons that hold give -1.
-    const auto classes =
-        (sample < before) - (sample > before) + (sample < behind) - (sample > behind) + 2;
+    const auto classes = E::sign(sample, before) + E::sign(sample, behind) + 2;
     return E::template add<N>(sample, look_up<N>(table, classes), bit_depth);
   }
 };
@@ -146,12 +167,14 @@ void filter_rows(S* to, const S* from, ptrdiff_t stride, int width, int height,
                  const Filter& filter) {
   constexpr int kSamples = N / sizeof(S);
   for (int y = 0; y < height; ++y, to += stride, from += stride) {
-    for (int x = 0; x < width; x += kSamples) {
-      // Writing samples twice does no harm: they are not read again.
-      const int at = x <= width - kSamples ? x : width - kSamples;
-      const auto result = filter.template run<N>(from + at);
-      __builtin_memcpy(to + at, &result, N);
-    }
+    const auto run = [&](int x) {
+      const auto result = filter.template run<N>(from + x);
+      __builtin_memcpy(to + x, &result, N);
+    };
+    int x = 0;
+    for (; x <= width - kSamples; x += kSamples) run(x);
+    // Writing samples twice does no harm: they are not read again.
+    if (x < width) run(width - kSamples);
   }
 }
 
