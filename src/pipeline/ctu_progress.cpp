@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "pipeline/switching_task.h"
+#include "pipeline/shared_thread_pool.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -60,8 +60,17 @@ bool CtuProgress::add_waiter(SwitchingTask& task) const {
 }
 
 void CtuProgress::wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
-  if (entries_[ctb_addr].load(std::memory_order_acquire) & stage) return;
-  if (task) task->wait_for({this, ctb_addr, stage});
+  const entry& e = entries_[ctb_addr];
+  if (e.load(std::memory_order_acquire) & stage) return;
+  if (!task) return;
+  // The row above is mostly about to get there. While no other work is left for this thread,
+  // looking again is quicker than leaving and coming back.
+  constexpr unsigned kLooks = 2000;
+  for (unsigned i = 0; i < kLooks && !task->queue->has_work(); ++i) {
+    __builtin_ia32_pause();
+    if (e.load(std::memory_order_acquire) & stage) return;
+  }
+  task->wait_for({this, ctb_addr, stage});
 }
 
 void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const {

@@ -59,7 +59,7 @@ TaskQueue::work_t TaskQueue::pop() {
     // Something comes soon, mostly: to fall asleep and be woken takes longer.
     ++spinning_;
     guard.unlock();
-    for (unsigned i = 0; i < 50 && ready_ == 0; ++i) std::this_thread::yield();
+    for (unsigned i = 0; i < 300 && ready_ == 0; ++i) std::this_thread::yield();
     guard.lock();
     --spinning_;
     if (ready_ != 0 || stopped_) break;

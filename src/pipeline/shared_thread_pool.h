@@ -32,6 +32,7 @@ class TaskQueue {
   bool take_back(pool_task_t& task);  // false when a worker has it
   work_t pop();                       // waits
   void stop();
+  bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
 
  private:
   void announce(std::unique_lock<std::mutex>& guard);
