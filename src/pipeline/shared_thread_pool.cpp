@@ -56,10 +56,13 @@ bool TaskQueue::take_back(pool_task_t& task) {
 TaskQueue::work_t TaskQueue::pop() {
   std::unique_lock guard(lock_);
   while (ready_ == 0 && !stopped_) {
-    // Something comes soon, mostly: to fall asleep and be woken takes longer.
+    // Something comes soon, mostly: to fall asleep and be woken takes longer. This must be short,
+    // and must not yield: others count on whoever looks, and on a busy machine it would be long
+    // away.
+    constexpr unsigned kLooks = 1000;
     ++spinning_;
     guard.unlock();
-    for (unsigned i = 0; i < 300 && ready_ == 0; ++i) std::this_thread::yield();
+    for (unsigned i = 0; i < kLooks && ready_ == 0; ++i) __builtin_ia32_pause();
     guard.lock();
     --spinning_;
     if (ready_ != 0 || stopped_) break;
