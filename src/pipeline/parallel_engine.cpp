@@ -25,7 +25,7 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
   void prepare(core& core) override { core.prepare(*job_.picture->sps); }
   void run(core& core) override { decode_unit(core, *job_.picture, unit_, this); }
   void finished(bool has_run) override {
-    if (!has_run) conceal_unit(*job_.picture, unit_);
+    if (!has_run) engine_.conceal(*job_.picture, unit_);
     if (job_.tasks_left.fetch_sub(1, std::memory_order_acq_rel) == 1) engine_.complete(job_);
   }
 
@@ -81,14 +81,20 @@ parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
 void parallel_engine::make_tasks(picture_job& job) {
   picture_c& picture = *job.picture;
   try {
-    work_planes_.take(picture, false);
     job.units.clear();
     list_units(picture, job.units);
+    work_planes_.take(picture, job.units.size() == 1);
     job.tasks.reserve(job.units.size());
     for (const decode_unit_t& unit : job.units) job.tasks.emplace_back(*this, job, unit);
   } catch (const std::bad_alloc&) {
-    conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});
+    conceal(picture, {0, picture.sps->PicSizeInCtbsY});
   }
+}
+
+void parallel_engine::conceal(picture_c& picture, const decode_unit_t& unit) {
+  // The planes that a single task works in are smaller than the picture.
+  if (picture.work_slides) work_planes_.give_back(picture);
+  conceal_unit(picture, unit);
 }
 
 // Hands over the pictures that are complete, in decoding order. One thread does so at a time; what
