@@ -125,7 +125,8 @@ void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned 
   }
 
   for (int i = 0; i < count; ++i) {
-    const auto& [part, ctb] = parts[i];
+    const rect_t& part = parts[i].area;
+    const corner_ctb ctb = parts[i].ctb;
     const auto [x, y, width, height] = plane == 0 ? part : halved(part);
     const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
                                     picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
