@@ -14,8 +14,6 @@ decoder_c* decoder_c::create(const CExtAllacator& allocator, kq_resource_functio
   return allocator.create<stream_decoder>(allocator, resources, settings, callbacks);
 }
 
-void release_picture(picture_c& picture) { picture.release(); }
-
 stream_decoder::stream_decoder(const CExtAllacator& allocator, kq_resource_function_t resources,
                                const decoder_settings_t& settings, i_dec_callbacks& callbacks)
     : allocator_(allocator),

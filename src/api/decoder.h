@@ -66,7 +66,4 @@ class decoder_c {
   virtual bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) = 0;
 };
 
-// Releases a picture that pic_output handed over.
-void release_picture(picture_c& picture);
-
 }  // namespace dec_hevc_core
