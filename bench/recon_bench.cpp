@@ -78,7 +78,7 @@ struct residual_stream {
   };
   std::vector<entry> blocks;
   cabac_encoder encoder;
-  uint8_t first_contexts[CTX_COUNT];
+  cabac_contexts_t first_contexts;
   size_t size;
 
   explicit residual_stream(double strength) {
@@ -86,8 +86,8 @@ struct residual_stream {
     std::exponential_distribution<double> laplace(1);
     cabac_t cabac;
     cabac.init_contexts(0, 30);
-    std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), encoder.contexts);
-    std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), first_contexts);
+    encoder.contexts = cabac.contexts;
+    first_contexts = cabac.contexts;
     const residual_switches switches = {true, false, false};
     constexpr uint8_t kLog2Sizes[] = {2, 2, 2, 3, 3, 3, 3, 3, 4, 4, 5};
     while (blocks.size() < 20000) {
@@ -128,7 +128,7 @@ void residual_decode(benchmark::State& state, double strength) {
   std::vector<uint8_t> samples(32 * 32);
   cabac_t cabac;
   for (auto _ : state) {
-    std::copy(std::begin(stream.first_contexts), std::end(stream.first_contexts), cabac.contexts);
+    cabac.contexts = stream.first_contexts;
     cabac.start(stream.encoder.bytes.data(), stream.encoder.bytes.data() + stream.size);
     for (const auto& entry : stream.blocks) {
       decoder->decode(cabac, entry.block);
@@ -145,13 +145,12 @@ void residual_decode(benchmark::State& state, double strength) {
       static_cast<double>(stream.encoder.bins) / static_cast<double>(stream.blocks.size());
 }
 
-// Decisions alone: one in `rarity` has the less probable value. `even` takes those without a
-// branch.
-void decisions(benchmark::State& state, bool even, unsigned rarity) {
+// Decisions alone: one in `rarity` has the less probable value.
+void decisions(benchmark::State& state, unsigned rarity) {
   cabac_encoder encoder;
   cabac_t cabac;
   cabac.init_contexts(0, 30);
-  std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), encoder.contexts);
+  encoder.contexts = cabac.contexts;
   std::mt19937 random(1);
   constexpr unsigned kBins = 100000;
   for (unsigned i = 0; i < kBins; ++i) encoder.encode_decision(i % 8, random() % rarity == 0);
@@ -163,12 +162,7 @@ void decisions(benchmark::State& state, bool even, unsigned rarity) {
     cabac.start(encoder.bytes.data(), encoder.bytes.data() + size);
     cabac_engine_t engine = cabac.engine;
     unsigned ones = 0;
-    if (even) {
-      for (unsigned i = 0; i < kBins; ++i)
-        ones += engine.decode_even_decision(cabac.contexts[i % 8]);
-    } else {
-      for (unsigned i = 0; i < kBins; ++i) ones += engine.decode_decision(cabac.contexts[i % 8]);
-    }
+    for (unsigned i = 0; i < kBins; ++i) ones += engine.decode_decision(cabac.contexts[i % 8]);
     benchmark::DoNotOptimize(ones);
   }
   state.SetItemsProcessed(static_cast<int64_t>(state.iterations()) * kBins);
@@ -179,9 +173,7 @@ const int registered = [] {
   register_kernels<uint16_t>("10bit");
   for (unsigned rarity : {2, 5, 20}) {
     const std::string suffix = "/1_in_" + std::to_string(rarity);
-    benchmark::RegisterBenchmark(("cabac/decisions" + suffix).c_str(), decisions, false, rarity);
-    benchmark::RegisterBenchmark(("cabac/even_decisions" + suffix).c_str(), decisions, true,
-                                 rarity);
+    benchmark::RegisterBenchmark(("cabac/decisions" + suffix).c_str(), decisions, rarity);
   }
   benchmark::RegisterBenchmark("residual/weak", residual_decode, 2.0);
   benchmark::RegisterBenchmark("residual/medium", residual_decode, 6.0);

@@ -10,17 +10,17 @@ class cabac_encoder {
  public:
   void encode_decision(unsigned context, unsigned bin) {
     ++bins;
-    uint8_t& state = contexts[context];
-    const auto& entry = dec_hevc_core::cabac_states[state];
-    const unsigned lps = entry[range_ >> 6];
+    using dec_hevc_core::kCabacShift;
+    dec_hevc_core::context_variable_t& variable = contexts[context];
+    const auto lps =
+        static_cast<unsigned>(variable.range_lps(uint64_t{range_} << kCabacShift) >> kCabacShift);
+    const bool less_probable = bin != variable.valMps();
     range_ -= lps;
-    if (bin != (state & 1u)) {
+    if (less_probable) {
       low_ += range_;
       range_ = lps;
-      state = entry[1];
-    } else {
-      state = entry[0];
     }
+    variable = variable.successors()[less_probable];
     renormalise();
   }
   void encode_bypass(unsigned bin) {
@@ -53,7 +53,7 @@ class cabac_encoder {
 
   std::vector<uint8_t> bytes;
   size_t bins = 0;
-  uint8_t contexts[dec_hevc_core::CTX_COUNT] = {};
+  dec_hevc_core::cabac_contexts_t contexts = {};
 
  private:
   void renormalise() {

@@ -24,7 +24,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
     cabac_encoder encoder;
     cabac_t decoder;
     decoder.init_contexts(round % 3, static_cast<int>(qp) - 5);
-    std::copy(std::begin(decoder.contexts), std::end(decoder.contexts), encoder.contexts);
+    encoder.contexts = decoder.contexts;
 
     struct step {
       unsigned kind, argument;
@@ -62,11 +62,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
       if (random() % 4 == 0) decoder.engine.read_ahead();
       switch (s.kind) {
         case 0:
-          if (random() % 2) {
-            ASSERT_EQ(decoder.decode_decision(s.argument), s.value);
-          } else {
-            ASSERT_EQ(decoder.engine.decode_even_decision(decoder.contexts[s.argument]), s.value);
-          }
+          ASSERT_EQ(decoder.decode_decision(s.argument), s.value);
           break;
         case 1:
           ASSERT_EQ(decoder.decode_bypass(), s.value);
@@ -85,8 +81,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
     }
     EXPECT_TRUE(decoder.decode_terminate());
     EXPECT_EQ(decoder.position(), end);
-    EXPECT_TRUE(std::equal(std::begin(decoder.contexts), std::end(decoder.contexts),
-                           std::begin(encoder.contexts)));
+    EXPECT_EQ(decoder.contexts, encoder.contexts);
   }
 }
 
@@ -112,8 +107,8 @@ TEST(Cabac, InitialisesContexts) {
   for (const auto& c : cases) {
     cabac_t cabac;
     cabac.init_contexts(c.table_index, c.SliceQpY);
-    EXPECT_EQ(cabac.contexts[c.context] >> 1, c.pStateIdx);
-    EXPECT_EQ(cabac.contexts[c.context] & 1, static_cast<int>(c.valMps));
+    EXPECT_EQ(cabac.contexts[c.context].pStateIdx(), c.pStateIdx);
+    EXPECT_EQ(cabac.contexts[c.context].valMps(), c.valMps);
   }
 }
 

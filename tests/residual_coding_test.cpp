@@ -116,7 +116,7 @@ TEST_F(ResidualCoding, ReconstructsWhatWasEncoded) {
     cabac_t cabac;
     cabac.init_contexts(round % 3, 30);
     cabac_encoder encoder;
-    std::copy(std::begin(cabac.contexts), std::end(cabac.contexts), encoder.contexts);
+    encoder.contexts = cabac.contexts;
     std::vector<coded_block> blocks(40);
     for (coded_block& coded : blocks) {
       transform_block_t& b = coded.block;
@@ -150,8 +150,7 @@ TEST_F(ResidualCoding, ReconstructsWhatWasEncoded) {
       }
     }
     EXPECT_TRUE(cabac.decode_terminate());
-    EXPECT_TRUE(std::equal(std::begin(cabac.contexts), std::end(cabac.contexts),
-                           std::begin(encoder.contexts)));
+    EXPECT_EQ(cabac.contexts, encoder.contexts);
   }
 }
 
@@ -186,13 +185,15 @@ TEST_F(ResidualCoding, SurvivesDamage) {
   }
   EXPECT_EQ(errors, 300u);
 
+  cabac_t cabac;
+  cabac.init_contexts(0, 30);
   cabac_encoder encoder;
+  encoder.contexts = cabac.contexts;
   coded_block coded = {{5, 0, 8, SCAN_DIAGONAL, true, false, 30}, {}, std::vector<int>(32 * 32)};
   coded.levels[33] = 100;
   residual_encoder::encode(encoder, coded.block, coded.switches, coded.levels);
   encoder.encode_terminate(1);
   encoder.bytes.resize(encoder.bytes.size() + 64);
-  cabac_t cabac = {};
   cabac.start(encoder.bytes.data(), encoder.bytes.data() + encoder.bytes.size());
   decoder->decode(cabac, coded.block);
   check_reconstruction<uint8_t>(*decoder, coded, false);

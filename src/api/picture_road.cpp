@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 
 #include "api/stream_decoder.h"
 #include "ctu/cabac.h"
@@ -240,9 +239,10 @@ void stream_decoder::prepare_decoding(picture_c& picture) {
   picture.begin();
   picture.segments.update(sps, tiles_of(*picture.pps));
   if (partitioning == partition_wavefronts) {
-    const size_t size = size_t{sps.PicHeightInCtbsY} * CTX_COUNT;
-    picture.wavefront_contexts.reserve(size);
-    std::memset(picture.wavefront_contexts.data(), 0, size);
+    // What a row hands on that fails before its second CTB.
+    cabac_t sound;
+    sound.init_contexts(0, 0);
+    picture.wavefront_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);
   }
   unsigned slices = 0;
   for (unsigned i = 0; i < picture.segments.count(); ++i) {
@@ -280,8 +280,8 @@ void stream_decoder::picture_finished(picture_c& picture) {
   dpb_.insert_decoded(picture);
 }
 
-// With whole access units in each buffer, a picture needn't wait for the next one to start. The host
-// gets it from the same call.
+// With whole access units in each buffer, a picture needn't wait for the next one to start. The
+// host gets it from the same call.
 void stream_decoder::end_access_unit() {
   if (!current_ || finished_in_call_ || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {

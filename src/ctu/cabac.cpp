@@ -31,19 +31,22 @@ constexpr uint8_t kTransIdxLps[64] = {
     18, 18, 19, 19, 21, 21, 22, 22, 23, 24, 24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30,
     31, 32, 32, 33, 33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
 
-using state_table_t = std::array<std::array<uint8_t, 8>, 128>;
-
-constexpr state_table_t make_states() {
-  state_table_t states = {};
-  for (unsigned variable = 0; variable < 128; ++variable) {
-    const unsigned pStateIdx = variable >> 1, valMps = variable & 1;
-    const unsigned more = pStateIdx < 62 ? pStateIdx + 1 : pStateIdx;
-    const unsigned less = kTransIdxLps[pStateIdx];
-    states[variable][0] = static_cast<uint8_t>(more << 1 | valMps);
-    states[variable][1] = static_cast<uint8_t>(less << 1 | (pStateIdx == 0 ? valMps ^ 1 : valMps));
-    for (unsigned i = 0; i < 4; ++i) states[variable][4 + i] = kRangeTabLps[pStateIdx][i];
+constexpr context_variable_t make_variable(unsigned pStateIdx, unsigned valMps, unsigned last_bin) {
+  uint64_t bits = uint64_t{last_bin} << 63 | pStateIdx << 2 | valMps << 1;
+  for (unsigned i = 0; i < 4; ++i) {
+    bits |= uint64_t{kRangeTabLps[pStateIdx][i]} << (kCabacShift - 8 * i);
   }
-  return states;
+  return {bits};
+}
+
+constexpr std::array<context_variable_t, 256> make_successors() {
+  std::array<context_variable_t, 256> successors = {};
+  for (unsigned i = 0; i < 256; i += 2) {
+    const unsigned pStateIdx = i >> 2, valMps = i >> 1 & 1;
+    successors[i] = make_variable(pStateIdx < 62 ? pStateIdx + 1 : pStateIdx, valMps, valMps);
+    successors[i + 1] = make_variable(kTransIdxLps[pStateIdx], valMps ^ (pStateIdx == 0), !valMps);
+  }
+  return successors;
 }
 
 // initValue of the contexts of a syntax element for B, P and I slices (cabac_init_flag exchanges
@@ -128,7 +131,7 @@ constexpr std::array<uint32_t, 256> make_reciprocals() {
 
 }  // namespace
 
-constinit const state_table_t cabac_states = make_states();
+constinit const std::array<context_variable_t, 256> cabac_successors = make_successors();
 constinit const std::array<uint32_t, 256> cabac_range_reciprocals = make_reciprocals();
 
 void cabac_t::init_contexts(unsigned table_index, int SliceQpY) {
@@ -138,8 +141,8 @@ void cabac_t::init_contexts(unsigned table_index, int SliceQpY) {
     const int m = (initValue >> 4) * 5 - 45;
     const int n = ((initValue & 15) << 3) - 16;
     const int preCtxState = std::clamp(((m * qp) >> 4) + n, 1, 126);
-    contexts[i] = static_cast<uint8_t>(preCtxState > 63 ? (preCtxState - 64) << 1 | 1
-                                                        : (63 - preCtxState) << 1);
+    contexts[i] = preCtxState > 63 ? make_variable(preCtxState - 64, 1, 0)
+                                   : make_variable(63 - preCtxState, 0, 0);
   }
 }
 

@@ -42,13 +42,38 @@ enum cabac_context : uint8_t {
   CTX_COUNT = 155,
 };
 
-// What a context variable, pStateIdx << 1 | valMps, leads to: its next value after the more
-// probable bin (0) and after the other (1), and the range of the less probable one by ivlCurrRange
-// >> 6 (4 to 7).
-extern const std::array<std::array<uint8_t, 8>, 128> cabac_states;
+// The engine keeps its 9-bit numbers in the highest bits of 64.
+constexpr unsigned kCabacShift = 55;
+
+// A context variable carries what the next bin needs of it, so that no table lookup stands between
+// one bin and the next:
+//   bits 1 to 7    pStateIdx << 1 | valMps
+//   bits 31 to 62  rangeTabLps, a byte for each qRangeIdx, the highest one for 0
+//   bit 63         the bin that led to it
+struct context_variable_t {
+  uint64_t bits;
+
+  unsigned pStateIdx() const { return bits >> 2 & 63; }
+  unsigned valMps() const { return bits >> 1 & 1; }
+  uint32_t last_bin() const { return static_cast<uint32_t>(bits >> 63); }
+  // Both ranges are shifted by kCabacShift.
+  uint64_t range_lps(uint64_t range) const {
+    return bits << (range >> (kCabacShift + 3) & 0x18) & uint64_t{0xFF} << kCabacShift;
+  }
+  // What it becomes after the more probable bin (0) and after the other (1).
+  const context_variable_t* successors() const;
+  bool operator==(const context_variable_t&) const = default;
+};
+
+[[gnu::visibility("hidden")]] extern const std::array<context_variable_t, 256> cabac_successors;
+inline const context_variable_t* context_variable_t::successors() const {
+  return &cabac_successors[bits & 0xFF];
+}
+
+using cabac_contexts_t = std::array<context_variable_t, CTX_COUNT>;
 
 // ceil(2^39 / ivlCurrRange), by ivlCurrRange - 256.
-extern const std::array<uint32_t, 256> cabac_range_reciprocals;
+[[gnu::visibility("hidden")]] extern const std::array<uint32_t, 256> cabac_range_reciprocals;
 
 // The decoding engine without its contexts: small enough to live in registers while a loop works on
 // a copy of it.
@@ -56,21 +81,20 @@ struct cabac_engine_t {
   // The 9 bits of ivlOffset, then the bits read ahead, then a 1, then zeros. That 1 stays in the
   // lower half between calls, so at least 23 bits are always there in advance.
   uint64_t value;
-  uint32_t range;  // ivlCurrRange
+  uint64_t range;  // ivlCurrRange << kCabacShift
   const uint8_t* next;
   const uint8_t* end;
 
-  static constexpr unsigned kOffsetShift = 55;
   static constexpr unsigned kPeekedBins = 21;
 
   void start(const uint8_t* data, const uint8_t* data_end) {
     value = uint64_t{1} << 63;
-    range = 510;
+    range = uint64_t{510} << kCabacShift;
     next = data;
     end = data_end;
     refill();
     // No encoder begins so, and every bin relies on an offset within the range.
-    if (value >= uint64_t{range} << kOffsetShift) raise_syntax_error();
+    if (value >= range) raise_syntax_error();
   }
 
   // Reads ahead as far as the window goes. Nobody has to call this, but a refill in the middle of a
@@ -86,60 +110,30 @@ struct cabac_engine_t {
     next += mark >> 3;
   }
 
-  uint32_t decode_decision(uint8_t& context) {
-    const uint32_t variable = context;
-    const auto& state = cabac_states[variable];
-    const uint32_t range_lps = state[range >> 6];
-    const uint32_t range_mps = range - range_lps;
-    const uint64_t threshold = uint64_t{range_mps} << kOffsetShift;
-    if (value < threshold) {
-      context = state[0];
-      const unsigned shift = range_mps >> 8 ^ 1;
-      range = range_mps << shift;
-      consume(shift);
-      return variable & 1;
-    }
-    context = state[1];
-    const unsigned shift = normalising_shift(range_lps);
-    range = range_lps << shift;
-    value -= threshold;
-    consume(shift);
-    return ~variable & 1;
-  }
-
-  // The same without a branch on the outcome, for bins that are hard to foresee.
-  uint32_t decode_even_decision(uint8_t& context) {
-    const uint32_t variable = context;
-    const auto& state = cabac_states[variable];
-    const uint32_t range_lps = state[range >> 6];
-    uint32_t next_variable = state[0];
-    range -= range_lps;
-    const uint64_t threshold = uint64_t{range} << kOffsetShift;
-    uint64_t shift = range >> 8 ^ 1;
+  // Without a branch on the outcome: few bins can be foreseen.
+  uint32_t decode_decision(context_variable_t& context) {
+    const context_variable_t* const successors = context.successors();
+    const uint64_t range_lps = context.range_lps(range);
+    uint64_t successor = successors[0].bits;
     uint64_t difference = value;
-    uint32_t more_probable;  // all ones or 0
+    range -= range_lps;
     // Compilers make a branch of whatever says this in C++.
     __asm__(
-        "subq %[threshold], %[difference]\n\t"
+        "subq %[range], %[difference]\n\t"
+        "cmovaeq %[range_lps], %[range]\n\t"
         "cmovaeq %[difference], %[value]\n\t"
-        "cmovael %[range_lps], %[range]\n\t"
-        "cmovaeq %[shift_lps], %[shift]\n\t"
-        "cmovael %[next_lps], %[next]\n\t"
-        "sbbl %[more_probable], %[more_probable]"
+        "cmovaeq %[successor_lps], %[successor]"
         : [difference] "+&r"(difference), [value] "+&r"(value), [range] "+&r"(range),
-          [shift] "+&r"(shift), [next] "+&r"(next_variable), [more_probable] "=&r"(more_probable)
-        : [threshold] "r"(threshold), [range_lps] "r"(range_lps),
-          [shift_lps] "r"(uint64_t{normalising_shift(range_lps)}),
-          [next_lps] "r"(uint32_t{state[1]})
+          [successor] "+&r"(successor)
+        : [range_lps] "r"(range_lps), [successor_lps] "m"(successors[1].bits)
         : "cc");
-    context = static_cast<uint8_t>(next_variable);
-    range <<= shift;
-    consume(static_cast<unsigned>(shift));
-    return ~(variable ^ more_probable) & 1;
+    context.bits = successor;
+    renormalise();
+    return context_variable_t{successor}.last_bin();
   }
 
   uint32_t decode_bypass() {
-    const uint64_t half = uint64_t{range} << (kOffsetShift - 1);
+    const uint64_t half = range >> 1;
     const bool bin = value >= half;
     value -= bin ? half : 0;
     consume(1);
@@ -149,12 +143,13 @@ struct cabac_engine_t {
   // The next kPeekedBins bypass bins, the first one in the highest bit: bypass decoding is a long
   // division by the range, which stays the same.
   uint32_t peek_bypass() const {
-    return static_cast<uint32_t>(
-        (value >> (kOffsetShift - kPeekedBins)) * cabac_range_reciprocals[range - 256] >> 39);
+    return static_cast<uint32_t>((value >> (kCabacShift - kPeekedBins)) *
+                                     cabac_range_reciprocals[(range >> kCabacShift) - 256] >>
+                                 39);
   }
   // Moves on by n bins, at most kPeekedBins, whose values are `bins`.
   void skip_bypass(uint32_t bins, unsigned n) {
-    value -= uint64_t{bins} * range << (kOffsetShift - n);
+    value -= bins * (range >> n);
     consume(n);
   }
 
@@ -171,11 +166,9 @@ struct cabac_engine_t {
   }
 
   bool decode_terminate() {
-    range -= 2;
-    if (value >= uint64_t{range} << kOffsetShift) return true;
-    const unsigned shift = range >> 8 ^ 1;
-    range <<= shift;
-    consume(shift);
+    range -= uint64_t{2} << kCabacShift;
+    if (value >= range) return true;
+    renormalise();
     return false;
   }
 
@@ -183,9 +176,10 @@ struct cabac_engine_t {
   const uint8_t* position() const { return next - (54 - __builtin_ctzll(value)) / 8; }
 
  private:
-  // Makes a range have 9 bits; it is never 0.
-  static unsigned normalising_shift(uint32_t range) {
-    return 8 - (31 ^ static_cast<unsigned>(__builtin_clz(range)));
+  void renormalise() {
+    const unsigned shift = static_cast<unsigned>(__builtin_clzll(range));
+    range <<= shift;
+    consume(shift);
   }
   void consume(unsigned bits) {
     value <<= bits;
@@ -225,7 +219,7 @@ class cabac_t {
   const uint8_t* end() const { return engine.end; }
 
   // What a wavefront row hands to the next one.
-  uint8_t contexts[CTX_COUNT];
+  cabac_contexts_t contexts;
 
   cabac_engine_t engine;
 };

@@ -37,15 +37,21 @@ class coefficient_scaler_t {
     log2_ratio_ = size_class < 2 ? 0 : size_class - 1;
   }
 
-  // Positions are y << 3 | x of the sub-block and y << 2 | x inside. Levels of any 32-bit size
-  // stay within 64 bits.
+  bool is_flat() const { return !list_; }
+  int16_t scale_flat(int64_t level) const { return scale_by(level, factor_); }
+  // With a list. Positions are y << 3 | x of the sub-block and y << 2 | x inside.
   int16_t scale(int64_t level, unsigned sub_block, unsigned inside) const {
-    const int64_t factor = list_ ? factor_ * list_factor(sub_block, inside) : factor_;
-    return static_cast<int16_t>(
-        std::clamp<int64_t>((level * factor + rounding_) >> shift_, INT16_MIN, INT16_MAX));
+    return scale_by(level, factor_ * list_factor(sub_block, inside));
   }
 
  private:
+  // Levels of any 32-bit size stay within 64 bits.
+  int16_t scale_by(int64_t level, int64_t factor) const {
+    const int64_t value = (level * factor + rounding_) >> shift_;
+    if (value == static_cast<int16_t>(value)) [[likely]]
+      return static_cast<int16_t>(value);
+    return value < 0 ? INT16_MIN : INT16_MAX;
+  }
   int64_t list_factor(unsigned sub_block, unsigned inside) const {
     if ((sub_block | inside) == 0) return dc_;
     const unsigned x = ((sub_block & 7) << 2 | (inside & 3)) >> log2_ratio_;

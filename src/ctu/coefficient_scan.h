@@ -17,9 +17,9 @@ struct coefficient_scan_t {
   uint8_t sub_block_index[3][4][64];
   // Where the positions of a sub-block lie in a block of that size.
   uint8_t offset[3][4][16];
-  // ctxInc of sig_coeff_flag, without what the whole sub-block shares: 4x4 blocks, then larger ones
-  // by the coded_sub_block_flags to the right (1) and below (2).
-  uint8_t sig_context[3][5][16];
+  // The context of sig_coeff_flag: by size, for luma and chroma, for the first sub-block and the
+  // others, by the coded_sub_block_flags to the right (1) and below (2), by scan index.
+  uint8_t sig_context[3][4][2][2][4][16];
 };
 
 consteval void make_scan(unsigned scan, unsigned size, unsigned shift, uint8_t* positions) {
@@ -52,20 +52,32 @@ consteval unsigned sig_context_pattern(unsigned coded_neighbours, unsigned x, un
   }
 }
 
-consteval coefficient_scan_t make_coefficient_scan() {
+consteval unsigned sig_context_increment(unsigned scan, unsigned size, bool chroma, bool first,
+                                         unsigned coded_neighbours, unsigned x, unsigned y) {
   constexpr uint8_t kCtxIdxMap[16] = {0, 1, 4, 5, 2, 3, 4, 5, 6, 6, 8, 8, 7, 7, 8, 8};
+  const unsigned base = chroma ? 27 : 0;
+  if (size == 0 || (first && x + y == 0)) return base + kCtxIdxMap[y << 2 | x];
+  const unsigned pattern = base + sig_context_pattern(coded_neighbours, x, y);
+  if (chroma) return pattern + (size == 1 ? 9 : 12);
+  return pattern + (first ? 0 : 3) + (size > 1 ? 21 : scan == SCAN_DIAGONAL ? 9 : 15);
+}
+
+consteval coefficient_scan_t make_coefficient_scan() {
   coefficient_scan_t tables = {};
   for (unsigned scan = 0; scan < 3; ++scan) {
     make_scan(scan, 4, 2, tables.position[scan]);
     for (unsigned i = 0; i < 16; ++i) {
       const unsigned position = tables.position[scan][i], x = position & 3, y = position >> 2;
       tables.index[scan][position] = static_cast<uint8_t>(i);
-      for (unsigned size = 0; size < 4; ++size)
+      for (unsigned size = 0; size < 4; ++size) {
         tables.offset[scan][size][i] = static_cast<uint8_t>(y << (size + 2) | x);
-      tables.sig_context[scan][0][i] = kCtxIdxMap[position];
-      for (unsigned neighbours = 0; neighbours < 4; ++neighbours)
-        tables.sig_context[scan][1 + neighbours][i] =
-            static_cast<uint8_t>(sig_context_pattern(neighbours, x, y));
+        for (unsigned kind = 0; kind < 16; ++kind) {
+          const unsigned chroma = kind >> 3, other = kind >> 2 & 1, neighbours = kind & 3;
+          tables.sig_context[scan][size][chroma][other][neighbours][i] = static_cast<uint8_t>(
+              CTX_SIG_COEFF_FLAG +
+              sig_context_increment(scan, size, chroma, !other, neighbours, x, y));
+        }
+      }
     }
     for (unsigned size = 0; size < 4; ++size) {
       make_scan(scan, 1u << size, 3, tables.sub_block_position[scan][size]);

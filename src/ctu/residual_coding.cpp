@@ -10,34 +10,40 @@
 namespace dec_hevc_core {
 namespace {
 
-// Context increments that depend on a block's size and colour.
-struct context_offsets_t {
-  uint8_t last, last_shift;  // of the last significant position's prefixes
-  uint8_t sig;               // of sig_coeff_flag, from that of the DC coefficient
-  uint8_t sig_step;          // from those of the first sub-block to the others'
+// The contexts of the last significant position's prefixes: the first one, and log2 of the bins
+// that share each.
+struct last_contexts_t {
+  uint8_t first, shift;
 };
-constexpr context_offsets_t kContextOffsets[4][2] = {
+constexpr last_contexts_t kLastContexts[4][2] = {
     // by log2 size - 2; luma, chroma
-    {{0, 0, 0, 0}, {15, 0, 0, 0}},
-    {{3, 1, 9, 3}, {15, 1, 9, 0}},
-    {{6, 1, 21, 3}, {15, 2, 12, 0}},
-    {{10, 1, 21, 3}, {15, 3, 12, 0}},
+    {{0, 0}, {15, 0}},
+    {{3, 1}, {15, 1}},
+    {{6, 1}, {15, 2}},
+    {{10, 1}, {15, 3}},
 };
 
-// The significant coefficients of a sub-block, from the highest scan index down.
+// The significant coefficients of a sub-block.
 struct sub_block_levels_t {
-  unsigned count = 0;
-  uint8_t indices[16];
-  uint32_t levels[16];  // absolute
-  uint32_t signs;       // from the highest bit on
+  uint32_t significant;  // a bit for each scan index
+  unsigned count;
+  uint32_t signs;       // bit 0 is that of the lowest scan index
+  uint32_t levels[16];  // absolute, from the highest scan index down
 };
+
+// How many bits of a byte are set; not all processors have an instruction for it.
+constexpr auto kOnes = [] {
+  std::array<uint8_t, 256> ones = {};
+  for (unsigned i = 1; i < 256; ++i) ones[i] = static_cast<uint8_t>(ones[i >> 1] + (i & 1));
+  return ones;
+}();
 
 // The steps of residual_decoder::decode are inlined to keep the engine in registers.
 #define KQ_INLINE [[gnu::always_inline]] inline
 
 // last_sig_coeff_x_prefix or last_sig_coeff_y_prefix
-KQ_INLINE unsigned decode_last_prefix(cabac_engine_t& engine, uint8_t* contexts, unsigned shift,
-                                      unsigned max) {
+KQ_INLINE unsigned decode_last_prefix(cabac_engine_t& engine, context_variable_t* contexts,
+                                      unsigned shift, unsigned max) {
   unsigned prefix = 0;
   while (prefix < max && engine.decode_decision(contexts[prefix >> shift])) ++prefix;
   return prefix;
@@ -52,39 +58,54 @@ KQ_INLINE unsigned decode_last_suffix(cabac_engine_t& engine, unsigned prefix) {
 struct position_t {
   unsigned x, y;
 };
-KQ_INLINE position_t decode_last_position(cabac_engine_t& engine, uint8_t* contexts,
-                                          const context_offsets_t& offsets,
+KQ_INLINE position_t decode_last_position(cabac_engine_t& engine, context_variable_t* contexts,
                                           const transform_block_t& block) {
   const unsigned max = 2 * block.log2_size - 1;
-  uint8_t* const x_contexts = contexts + CTX_LAST_SIG_COEFF_X_PREFIX + offsets.last;
-  uint8_t* const y_contexts = contexts + CTX_LAST_SIG_COEFF_Y_PREFIX + offsets.last;
-  unsigned x = decode_last_prefix(engine, x_contexts, offsets.last_shift, max);
-  unsigned y = decode_last_prefix(engine, y_contexts, offsets.last_shift, max);
+  const auto [first, shift] = kLastContexts[block.log2_size - 2][block.cIdx != 0];
+  unsigned x =
+      decode_last_prefix(engine, contexts + CTX_LAST_SIG_COEFF_X_PREFIX + first, shift, max);
+  unsigned y =
+      decode_last_prefix(engine, contexts + CTX_LAST_SIG_COEFF_Y_PREFIX + first, shift, max);
   x = decode_last_suffix(engine, x);
   y = decode_last_suffix(engine, y);
   return block.scan == SCAN_VERTICAL ? position_t{y, x} : position_t{x, y};
 }
 
-// sig_coeff_flag of the scan indices below n. `sig_context` has an increment for each index, but
-// index 0 has a context of its own. With `inferred` there is one coefficient at least.
-KQ_INLINE void decode_significance(cabac_engine_t& engine, uint8_t* contexts,
-                                   const uint8_t* sig_context, uint8_t& context0, unsigned n,
-                                   bool inferred, sub_block_levels_t& block) {
-  while (--n > 0) {
-    block.indices[block.count] = static_cast<uint8_t>(n);
-    block.count += engine.decode_even_decision(contexts[sig_context[n]]);
+// a == b ? if_equal : otherwise, where a branch couldn't be foreseen.
+KQ_INLINE context_variable_t select(size_t a, size_t b, context_variable_t if_equal,
+                                    context_variable_t otherwise) {
+  __asm__("cmpq %1, %2\n\tcmoveq %3, %0"
+          : "+r"(otherwise.bits)
+          : "r"(a), "r"(b), "r"(if_equal.bits)
+          : "cc");
+  return otherwise;
+}
+
+// Appends sig_coeff_flag of the scan indices below n, at least 1, to `flags`. Most flags have the
+// context of the one before: a variable is fetched before that one's is written back, and stays in
+// its register if they are the same. With `inferred` there is one coefficient at least.
+KQ_INLINE uint32_t decode_significance(cabac_engine_t& engine, context_variable_t* contexts,
+                                       const uint8_t* context_of, size_t n, bool inferred,
+                                       uint32_t flags) {
+  size_t context = context_of[--n];
+  context_variable_t variable = contexts[context];
+  while (n > 0) {
+    const size_t next = context_of[--n];
+    const context_variable_t fetched = contexts[next];
+    flags = 2 * flags + engine.decode_decision(variable);
+    contexts[context] = variable;
+    variable = select(context, next, variable, fetched);
+    context = next;
   }
-  block.indices[block.count] = 0;
-  if (inferred && block.count == 0) {
-    block.count = 1;
-  } else {
-    block.count += engine.decode_even_decision(context0);
-  }
+  if ((flags | !inferred) == 0) return 1;
+  flags = 2 * flags + engine.decode_decision(variable);
+  contexts[context] = variable;
+  return flags;
 }
 
 // coeff_abs_level_greater1_flag to coeff_abs_level_remaining. True when a greater1 flag was 1.
-KQ_INLINE bool decode_levels(cabac_engine_t& engine, uint8_t* greater1_contexts,
-                             uint8_t& greater2_context, bool hides_signs,
+KQ_INLINE bool decode_levels(cabac_engine_t& engine, context_variable_t* greater1_contexts,
+                             context_variable_t& greater2_context, bool hides_signs,
                              sub_block_levels_t& block) {
   const unsigned count = block.count;
   uint32_t* const levels = block.levels;
@@ -99,32 +120,48 @@ KQ_INLINE bool decode_levels(cabac_engine_t& engine, uint8_t* greater1_contexts,
   const bool greater1 = k < flags;
   if (greater1) {
     const unsigned first = k;
+    context_variable_t variable = greater1_contexts[0];
     while (++k < flags) {
-      const uint32_t bin = engine.decode_even_decision(greater1_contexts[0]);
-      levels[k] += bin;
+      const uint32_t bin = engine.decode_decision(variable);
+      levels[k] = 1 + bin;
       sum += bin;
       remaining |= bin << k;
     }
+    greater1_contexts[0] = variable;
     const uint32_t greater2 = engine.decode_decision(greater2_context);
-    levels[first] += 1 + greater2;
+    levels[first] = 2 + greater2;
     sum += 1 + greater2;
     remaining |= greater2 << first;
   }
 
-  const bool hidden = hides_signs && block.indices[0] - block.indices[count - 1] > 3;
+  // The first and the last coefficient are more than 3 scan positions apart.
+  const bool hidden = hides_signs & (block.significant >> __builtin_ctz(block.significant) > 15);
   bypass_run_t run(engine);
-  block.signs = run.read_bits(count - hidden) << (32 - count + hidden);
+  block.signs = run.read_bits(count - hidden) << hidden;
   unsigned cRiceParam = 0;
   for (; remaining != 0; remaining &= remaining - 1) {
     uint32_t& level = levels[__builtin_ctz(remaining)];
     const uint32_t rest = run.read_coeff_abs_level_remaining(cRiceParam);
     level += rest;
     sum += rest;
-    if (level > 3u << cRiceParam) cRiceParam = std::min(cRiceParam + 1, 4u);
+    cRiceParam += (level > 3u << cRiceParam) & (cRiceParam < 4);
   }
   run.finish();
-  block.signs |= (sum & hidden) << (32 - count);
+  block.signs |= sum & hidden;
   return greater1;
+}
+
+// Calls put(scan index, signed level) for the coefficients.
+template <class Put>
+KQ_INLINE void for_each_level(const sub_block_levels_t& block, Put put) {
+  const uint32_t* level = block.levels + block.count;
+  uint32_t signs = block.signs;
+  uint32_t left = block.significant;
+  do {
+    const int64_t sign = -int64_t{signs & 1};
+    put(static_cast<unsigned>(__builtin_ctz(left)), (int64_t{*--level} ^ sign) - sign);
+    signs >>= 1;
+  } while (left &= left - 1);
 }
 
 }  // namespace
@@ -140,12 +177,13 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
   // A block that was never added: its slice ended in an error.
   if (kind_ != NONE) std::fill(std::begin(coefficients_), std::end(coefficients_), int16_t{0});
 
-  cabac_engine_t engine = cabac.engine;
-  uint8_t* const contexts = cabac.contexts;
+  // Field by field: a load that needs the bytes of several stores has to wait for them.
+  cabac_engine_t engine = {cabac.engine.value, cabac.engine.range, cabac.engine.next,
+                           cabac.engine.end};
+  context_variable_t* const contexts = cabac.contexts.data();
   const unsigned log2_size = block.log2_size, size_class = log2_size - 2;
   const unsigned scan = block.scan;
   const unsigned chroma = block.cIdx != 0;
-  const context_offsets_t& context_offsets = kContextOffsets[size_class][chroma];
 
   log2_size_ = block.log2_size;
   bit_depth_ = block.bit_depth;
@@ -154,15 +192,13 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
       engine.decode_decision(contexts[CTX_TRANSFORM_SKIP_FLAG + chroma]))
     kind_ = TRANSFORM_SKIP;
 
-  const position_t last = decode_last_position(engine, contexts, context_offsets, block);
+  const position_t last = decode_last_position(engine, contexts, block);
   if ((last.x | last.y) == 0 && kind_ == DCT) kind_ = DC_ONLY;
   const unsigned last_sub_block =
       kScan.sub_block_index[scan][size_class][(last.y >> 2) << 3 | last.x >> 2];
   const unsigned last_index = kScan.index[scan][(last.y & 3) << 2 | (last.x & 3)];
 
-  uint8_t* const dc_sig_context = contexts + CTX_SIG_COEFF_FLAG + (chroma ? 27 : 0);
-  uint8_t* const sig_contexts = dc_sig_context + context_offsets.sig +
-                                (size_class == 1 && !chroma && scan != SCAN_DIAGONAL ? 6 : 0);
+  const auto& sig_context = kScan.sig_context[scan][size_class][chroma];
   const coefficient_scaler_t scaler(block, scaling_lists_);
   const bool hides_signs = sign_data_hiding_enabled_ && !block.transquant_bypass;
   uint64_t coded_right = 0, coded_below = 0;  // bit y << 3 | x: that neighbour is coded
@@ -173,12 +209,12 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
     const unsigned position = kScan.sub_block_position[scan][size_class][i];
     const unsigned neighbours = (coded_right >> position & 1) | (coded_below >> position & 1) << 1;
 
-    sub_block_levels_t coded;
+    uint32_t significant = 0;
     unsigned n = 16;        // flags of the indices below it are still to come
     bool inferred = false;  // one coefficient at least
     if (i == last_sub_block) {
       n = last_index;
-      coded.indices[coded.count++] = static_cast<uint8_t>(n);
+      significant = 1;
     } else if (i > 0) {
       if (!engine.decode_decision(
               contexts[CTX_CODED_SUB_BLOCK_FLAG + 2 * chroma + (neighbours != 0)]))
@@ -191,14 +227,14 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
 
     engine.read_ahead();
     if (n > 0) {
-      uint8_t* const sub_block_contexts = sig_contexts + (i > 0 ? context_offsets.sig_step : 0);
-      const uint8_t* const sig_context =
-          kScan.sig_context[scan][size_class == 0 ? 0 : 1 + neighbours];
-      uint8_t& context0 = i == 0 ? *dc_sig_context : sub_block_contexts[sig_context[0]];
-      decode_significance(engine, sub_block_contexts, sig_context, context0, n, inferred, coded);
-      if (coded.count == 0) continue;
+      significant = decode_significance(engine, contexts, sig_context[i > 0][neighbours], n,
+                                        inferred, significant);
+      if (significant == 0) continue;
     }
 
+    sub_block_levels_t coded;
+    coded.significant = significant;
+    coded.count = kOnes[significant & 0xFF] + kOnes[significant >> 8];
     const unsigned ctxSet = (i == 0 || chroma ? 0 : 2) + greater1;
     greater1 = decode_levels(
         engine, contexts + CTX_COEFF_ABS_LEVEL_GREATER1_FLAG + 16 * chroma + 4 * ctxSet,
@@ -208,12 +244,15 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
     rows |= position >> 3;
     int16_t* const sub_block =
         coefficients_ + ((position >> 3) << (log2_size + 2)) + ((position & 7) << 2);
-    for (unsigned k = 0; k < coded.count; ++k) {
-      const unsigned index = coded.indices[k];
-      const int64_t sign = static_cast<int32_t>(coded.signs << k) >> 31;
-      const int64_t level = (int64_t{coded.levels[k]} ^ sign) - sign;
-      sub_block[kScan.offset[scan][size_class][index]] =
-          scaler.scale(level, position, kScan.position[scan][index]);
+    const uint8_t* const offset = kScan.offset[scan][size_class];
+    if (scaler.is_flat()) [[likely]] {
+      for_each_level(coded, [&](unsigned index, int64_t level) {
+        sub_block[offset[index]] = scaler.scale_flat(level);
+      });
+    } else {
+      for_each_level(coded, [&](unsigned index, int64_t level) {
+        sub_block[offset[index]] = scaler.scale(level, position, kScan.position[scan][index]);
+      });
     }
   }
   cabac.engine = engine;

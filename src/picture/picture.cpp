@@ -57,7 +57,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
     : coding_tree(allocator),
       segments(allocator),
       progress(allocator),
-      wavefront_contexts(allocator),
+      wavefront_contexts(StlAllocatorT<cabac_contexts_t>(allocator)),
       sei(allocator),
       pool_index(index),
       samples_(allocator) {}

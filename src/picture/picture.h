@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "ctu/cabac.h"
 #include "picture/coding_tree.h"
 #include "picture/segment.h"
 #include "picture/tiles.h"
@@ -134,8 +135,7 @@ class picture_c {
   CodingTree coding_tree;
   Segments segments;
   CtuProgress progress;
-  aligned_buffer_c
-      wavefront_contexts;  // what each CTB row hands to the next, CTX_COUNT bytes a row
+  ext_vector<cabac_contexts_t> wavefront_contexts;  // what each CTB row hands to the next
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;

@@ -1,7 +1,5 @@
 #include "pipeline/decode_unit.h"
 
-#include <cstring>
-
 #include "filter/margins.h"
 #include "pipeline/work_planes.h"
 #include "syntax/syntax_error.h"
@@ -63,9 +61,6 @@ class unit_decoder {
     return wavefronts() ? ctu.ctb_y - start / sps_.PicWidthInCtbsY
                         : tiles_.tile_of_ctb[ctu.ctb_addr] - tiles_.tile_of_ctb[start];
   }
-  uint8_t* row_contexts(unsigned ctb_y) const {
-    return picture_.wavefront_contexts.data() + size_t{ctb_y} * CTX_COUNT;
-  }
 
   CtuContext context(uint32_t ts) const;
   void start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts);
@@ -105,7 +100,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
   }
   decoder.setup_slice(segment);
   if (wavefronts() && ctu.ctb_x == 0 && (ctu.available & CTB_ABOVE_RIGHT)) {
-    std::memcpy(decoder.cabac.contexts, row_contexts(ctu.ctb_y - 1u), CTX_COUNT);
+    decoder.cabac.contexts = picture_.wavefront_contexts[ctu.ctb_y - 1u];
   } else {
     decoder.cabac.init_contexts(segment.table_index, header.SliceQpY);
   }
@@ -117,7 +112,7 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
 
   const bool segment_ended = decoder.decode_ctu(ctu);
   if (wavefronts() && ctu.ctb_x == 1) {
-    std::memcpy(row_contexts(ctu.ctb_y), decoder.cabac.contexts, CTX_COUNT);
+    picture_.wavefront_contexts[ctu.ctb_y] = decoder.cabac.contexts;
   }
   const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
