@@ -1,13 +1,27 @@
 #include "platform/allocator.h"
 
+#include <sys/mman.h>
+
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
 namespace dec_hevc_core {
 namespace {
 
-void* default_malloc(uint64_t size) { return std::malloc(size); }
-void* default_malloc_numa(uint64_t size, int32_t) { return std::malloc(size); }
+// Blocks as large as pictures come in huge pages where the system has them: they are touched for
+// the first time sooner, and prediction from all over them needs fewer address translations.
+void* default_malloc(uint64_t size) {
+  constexpr size_t kHugePage = size_t{2} << 20;
+  if (size < kHugePage) return std::malloc(size);
+  // A last page is worth it when half of it is used.
+  const size_t huge_size = (size + kHugePage / 2) & ~(kHugePage - 1);
+  void* block = nullptr;
+  if (posix_memalign(&block, kHugePage, std::max<size_t>(size, huge_size)) != 0) return nullptr;
+  madvise(block, huge_size, MADV_HUGEPAGE);
+  return block;
+}
+void* default_malloc_numa(uint64_t size, int32_t) { return default_malloc(size); }
 void default_free(void* block) { std::free(block); }
 
 template <class Function>
