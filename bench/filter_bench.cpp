@@ -93,15 +93,12 @@ BENCHMARK(sao<uint16_t>)->ArgNames({"edge", "size", "level"})->ArgsProduct(kSaoA
 // CTU decoding leaves a CTB's records in the cache.
 void touch_records(const FilterScene& scene, uint32_t ctb) {
   const CodingTree& tree = scene.picture->coding_tree;
-  const size_t x = ctb % scene.sps.PicWidthInCtbsY * scene.sps.ctb_width_in_units4;
-  const size_t y = ctb / scene.sps.PicWidthInCtbsY * scene.sps.ctb_width_in_units4;
-  int sum = 0;
-  for (size_t row = y; row < y + scene.sps.ctb_width_in_units4; ++row) {
-    for (size_t unit = x; unit < x + scene.sps.ctb_width_in_units4; ++unit) {
-      const size_t unit8 = row / 2 * tree.stride8 + unit / 2;
-      sum += tree.motion[row * tree.stride4 + unit].mv[0].x +
-             tree.edge_info[row * tree.stride4 + unit] + tree.cu_info[unit8] + tree.qp_y[unit8];
-    }
+  const size_t size = scene.sps.ctb_width_in_units8;
+  const size_t first =
+      (ctb / scene.sps.PicWidthInCtbsY * tree.stride8 + ctb % scene.sps.PicWidthInCtbsY) * size;
+  unsigned sum = 0;
+  for (size_t row = 0; row < size; ++row) {
+    sum += tree.qp_y[first + row * tree.stride8] + tree.edges[ctb].mark[row & 1][2 * row];
   }
   benchmark::DoNotOptimize(sum);
 }

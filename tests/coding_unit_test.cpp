@@ -4,7 +4,6 @@
 
 #include <array>
 
-#include "ctu/block_records.h"
 #include "ctu/intra_modes.h"
 #include "ctu/qp_prediction.h"
 #include "picture_fixture.h"
@@ -79,28 +78,6 @@ TEST(Qp, ChromaFollowsTheTable) {
   EXPECT_EQ(derive_qp_c(44, 0, 0), 38);
   EXPECT_EQ(derive_qp_c(51, 12, 0), 51);
   EXPECT_EQ(derive_qp_c(-10, -12, 12), 0);
-}
-
-// The filter looks at the unit to the right of or below an edge.
-TEST(BlockRecords, EdgesOfPredictionBlocks) {
-  picture_fixture scene(64, 64, 0);
-  CodingTree& tree = scene.picture.coding_tree;
-  const auto marks = [&](part_mode PartMode, int x, int y) {
-    coding_unit_t cu;
-    cu.x = cu.y = 32;
-    cu.log2_size = 5;
-    cu.PartMode = PartMode;
-    mark_block_edges(tree.edge_info + 8 * tree.stride4 + 8, tree.stride4, 8, EDGE_TRANSFORM_LEFT,
-                     EDGE_TRANSFORM_TOP, EDGE_CODED);
-    mark_prediction_edges(tree, cu);
-    return int{tree.edge_info[(8 + y) * tree.stride4 + 8 + x]};
-  };
-  EXPECT_EQ(marks(PART_NxN, 0, 0), EDGE_CODED | EDGE_TRANSFORM_LEFT | EDGE_TRANSFORM_TOP);
-  EXPECT_EQ(marks(PART_NxN, 4, 4), EDGE_CODED | EDGE_PREDICTION_LEFT | EDGE_PREDICTION_TOP);
-  EXPECT_EQ(marks(PART_2NxnU, 7, 2), EDGE_CODED | EDGE_PREDICTION_TOP);
-  EXPECT_EQ(marks(PART_nRx2N, 6, 7), EDGE_CODED | EDGE_PREDICTION_LEFT);
-  EXPECT_EQ(marks(PART_nRx2N, 2, 7), EDGE_CODED);
-  EXPECT_EQ(tree.edge_info[7 * tree.stride4 + 8], 0);
 }
 
 }  // namespace

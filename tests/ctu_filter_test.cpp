@@ -53,14 +53,12 @@ class PictureFilter {
   }
   uint8_t cu_at(int x, int y) const { return tree_.cu_info[y / 8 * tree_.stride8 + x / 8]; }
   int qp_at(int x, int y) const { return tree_.qp_y[y / 8 * tree_.stride8 + x / 8]; }
-  uint8_t edge_at(int x, int y) const { return tree_.edge_info[y / 4 * tree_.stride4 + x / 4]; }
 
   int boundary_strength(int px, int py, int qx, int qy, bool vertical) const {
     if ((vertical ? qx : qy) == 0) return 0;
-    const uint8_t transform = vertical ? EDGE_TRANSFORM_LEFT : EDGE_TRANSFORM_TOP;
-    const uint8_t prediction = vertical ? EDGE_PREDICTION_LEFT : EDGE_PREDICTION_TOP;
-    const uint8_t q = edge_at(qx, qy);
-    if (!(q & (transform | prediction))) return 0;
+    const edge_direction direction = vertical ? EDGE_VERTICAL : EDGE_HORIZONTAL;
+    const scene_unit_t& q = s_.unit_at(qx, qy);
+    if (!q.transform_edge[direction] && !q.prediction_edge[direction]) return 0;
     const Segment& slice = slice_at(qx, qy);
     if (slice.header.slice_deblocking_filter_disabled_flag) return 0;
     if (!tiles_allow(px, py, qx, qy)) return 0;
@@ -68,7 +66,7 @@ class PictureFilter {
       return 0;
     }
     if ((cu_at(px, py) | cu_at(qx, qy)) & CU_INTRA) return 2;
-    if ((q & transform) && ((edge_at(px, py) | q) & EDGE_CODED)) return 1;
+    if (q.transform_edge[direction] && (s_.unit_at(px, py).coded || q.coded)) return 1;
     return motion_differs(px, py, qx, qy);
   }
 
@@ -77,7 +75,7 @@ class PictureFilter {
     mv_t mv;
   };
   std::vector<vector_t> motion_at(int x, int y) const {
-    const pu_motion_t& motion = tree_.motion[y / 4 * tree_.stride4 + x / 4];
+    const pu_motion_t& motion = s_.unit_at(x, y).motion;
     std::vector<vector_t> vectors;
     for (int list = 0; list < 2; ++list) {
       if (motion.ref_idx[list] < 0) continue;

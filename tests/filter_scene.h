@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ctu/ctu_context.h"
+#include "ctu/motion_front.h"
 #include "picture/picture.h"
 
 namespace dec_hevc_core {
@@ -22,6 +23,14 @@ struct scene_options_t {
   int split_percent = 60;  // of coding and transform blocks that could be smaller
   int intra_percent = 30;  // of the coding units in P and B slices
   int intra_slices_percent = 20;
+};
+
+// What the standard's filters ask about a 4x4 unit. Edges are its own left and upper border.
+struct scene_unit_t {
+  bool transform_edge[2] = {};  // by edge_direction
+  bool prediction_edge[2] = {};
+  bool coded = false;
+  pu_motion_t motion;
 };
 
 class FilterScene {
@@ -91,12 +100,24 @@ class FilterScene {
     return get(const_cast<const uint8_t* const(&)[3]>(picture->planes), plane, x, y);
   }
 
+  const scene_unit_t& unit_at(int x, int y) const { return units_[index_of(x, y)]; }
+
   sps_t sps = {};
   pps_t pps = {};
   std::unique_ptr<picture_c> picture;
   std::vector<uint16_t> decoded[3];  // samples before the filters, without margins
 
  private:
+  size_t index_of(int x, int y) const {
+    return static_cast<size_t>(y / 4) * (o_.width / 4) + x / 4;
+  }
+  template <class Change>
+  void for_units(int x, int y, int width, int height, Change change) {
+    for (int v = 0; v < height; v += 4) {
+      for (int u = 0; u < width; u += 4) change(units_[index_of(x + u, y + v)], u == 0, v == 0);
+    }
+  }
+
   void set_work(unsigned plane, int x, int y, int value) {
     uint8_t* const sample = picture->work[plane] + picture->geometry(plane).offset(x, y);
     if (picture->geometry(plane).bytes_per_sample == 1) {
@@ -180,10 +201,19 @@ class FilterScene {
   }
 
   void make_coding_units() {
-    for (uint32_t ctb = 0; ctb < sps.PicSizeInCtbsY; ++ctb) {
+    units_.resize(index_of(0, o_.height));
+    for (uint32_t ts = 0; ts < sps.PicSizeInCtbsY; ++ts) {
+      const CtuContext ctu(*picture, tiles_.CtbAddrTsToRs[ts]);
       base_qp_ = pick(15, 51);
-      coding_tree(picture->segments.of_ctb(ctb), (ctb % sps.PicWidthInCtbsY) * sps.CtbSizeY,
-                  (ctb / sps.PicWidthInCtbsY) * sps.CtbSizeY, sps.CtbSizeY);
+      // Whatever an earlier picture has left.
+      picture->coding_tree.conceal_ctb(sps, ctu.ctb_addr);
+      edges_ = &picture->coding_tree.edges[ctu.ctb_addr];
+      if (!ctu.segment.is_intra()) {
+        front_.start_slice(ctu.segment);
+        front_.start_ctu(ctu);
+      }
+      coding_tree(ctu.segment, ctu.x0, ctu.y0, sps.CtbSizeY);
+      if (!ctu.segment.is_intra()) front_.finish_ctu();
     }
   }
 
@@ -207,30 +237,31 @@ class FilterScene {
         tree.qp_y[v * tree.stride8 + u] = static_cast<int8_t>(qp);
       }
     }
-    for (int v = y / 4; v < (y + size) / 4; ++v) {
-      std::fill_n(tree.edge_info + v * tree.stride4 + x / 4, size / 4, uint8_t{0});
+    if (!intra) {
+      prediction_units(x, y, size);
+    } else if (!slice.is_intra()) {
+      front_.advance(x, y, size, size, motion_quad_t::repeat({}));
     }
-    prediction_units(intra, x, y, size);
-    transform_tree(x, y, size);
+    transform_tree(intra, x, y, size);
   }
 
-  void prediction_units(bool intra, int x, int y, int size) {
+  void prediction_units(int x, int y, int size) {
     // Halves, and for larger blocks quarters on one side.
     const int at = size > 8 ? size * pick(1, 3) / 4 : size / 2;
     const int kind = pick(0, 2);
-    const int cut_x = !intra && kind == 1 ? at : size;
-    const int cut_y = !intra && kind == 2 ? at : size;
+    const int cut_x = kind == 1 ? at : size;
+    const int cut_y = kind == 2 ? at : size;
     for (int v = 0; v < size; v += cut_y == size || v ? size - v : cut_y) {
       for (int u = 0; u < size; u += cut_x == size || u ? size - u : cut_x) {
         const int width = u ? size - u : cut_x;
         const int height = v ? size - v : cut_y;
-        mark(x + u, y + v, width, height, EDGE_PREDICTION_LEFT, EDGE_PREDICTION_TOP);
-        const pu_motion_t motion = intra ? pu_motion_t{} : random_motion();
-        for (int i = 0; i < height / 4; ++i) {
-          std::fill_n(picture->coding_tree.motion +
-                          ((y + v) / 4 + i) * picture->coding_tree.stride4 + (x + u) / 4,
-                      width / 4, motion);
-        }
+        const pu_motion_t motion = random_motion();
+        front_.add({x + u, y + v, width, height, PART_2Nx2N, 0}, motion);
+        for_units(x + u, y + v, width, height, [&](scene_unit_t& unit, bool left, bool top) {
+          unit.prediction_edge[EDGE_VERTICAL] = left;
+          unit.prediction_edge[EDGE_HORIZONTAL] = top;
+          unit.motion = motion;
+        });
       }
     }
   }
@@ -247,27 +278,23 @@ class FilterScene {
     return motion;
   }
 
-  void transform_tree(int x, int y, int size) {
+  void transform_tree(bool intra, int x, int y, int size) {
     if (size > 32 || (size > 4 && chance(o_.split_percent / 2))) {
       for (int i = 0; i < 4; ++i) {
-        transform_tree(x + (i & 1) * size / 2, y + (i >> 1) * size / 2, size / 2);
+        transform_tree(intra, x + (i & 1) * size / 2, y + (i >> 1) * size / 2, size / 2);
       }
       return;
     }
-    mark(x, y, size, size, EDGE_TRANSFORM_LEFT, EDGE_TRANSFORM_TOP);
-    if (!chance(40)) return;
-    CodingTree& tree = picture->coding_tree;
-    for (int v = y / 4; v < (y + size) / 4; ++v) {
-      for (int u = x / 4; u < (x + size) / 4; ++u)
-        tree.edge_info[v * tree.stride4 + u] |= EDGE_CODED;
-    }
-  }
-
-  void mark(int x, int y, int width, int height, uint8_t left, uint8_t top) {
-    CodingTree& tree = picture->coding_tree;
-    uint8_t* const first = tree.edge_info + y / 4 * tree.stride4 + x / 4;
-    for (int i = 0; i < height / 4; ++i) first[i * tree.stride4] |= left;
-    for (int i = 0; i < width / 4; ++i) first[i] |= top;
+    const bool coded = chance(40);
+    edges_->mark_block(x % sps.CtbSizeY / 4, y % sps.CtbSizeY / 4, size / 4,
+                       intra   ? ctb_edges_t::kStrong
+                       : coded ? ctb_edges_t::kWeak
+                               : 0);
+    for_units(x, y, size, size, [&](scene_unit_t& unit, bool left, bool top) {
+      unit.transform_edge[EDGE_VERTICAL] = left;
+      unit.transform_edge[EDGE_HORIZONTAL] = top;
+      unit.coded = coded;
+    });
   }
 
   void make_sao() {
@@ -311,6 +338,9 @@ class FilterScene {
   Tiles tiles_;
   std::unique_ptr<PlaneSet> work_;
   std::unique_ptr<picture_c> references_[3];
+  std::vector<scene_unit_t> units_;
+  motion_front front_;
+  ctb_edges_t* edges_ = nullptr;  // of the CTB being made
   int base_qp_ = 30;
 };
 

@@ -6,7 +6,6 @@
 #include <random>
 #include <vector>
 
-#include "ctu/block_records.h"
 #include "ctu/neighbour_motion.h"
 #include "picture_fixture.h"
 
@@ -46,19 +45,19 @@ const pu_motion_t kNone = {};
 // ---- Availability ----
 
 // Decodes random coding quadtrees and holds every neighbour of every block against a map of what
-// has been decoded in the same slice and tile.
+// has been decoded in the same slice and tile. Each block has a vector of its own.
 class decoding_order_check {
  public:
   explicit decoding_order_check(picture_fixture& scene, unsigned seed)
-      : scene_(scene),
-        random_(seed),
-        decoded_(size_t{scene.picture.coding_tree.stride4} * scene.sps.PicHeightInCtbsY * 16) {}
+      : scene_(scene), random_(seed), decoded_(size_t{scene.sps.PicSizeInCtbsY} * 256) {}
 
   void run() {
     for (uint32_t ts = 0; ts < scene_.sps.PicSizeInCtbsY; ++ts) {
       const CtuContext ctu(scene_.picture, scene_.tiles.CtbAddrTsToRs[ts]);
       group_ = 1 + ctu.segment.slice_address * 100 + scene_.tiles.tile_of_ctb[ctu.ctb_addr];
+      front_.start_ctu(ctu);
       quadtree(ctu, ctu.x0, ctu.y0, 6);
+      front_.finish_ctu();
     }
   }
 
@@ -87,8 +86,13 @@ class decoding_order_check {
       check(ctu, block, NEIGHBOUR_B0, right, block.y - 1);
       check(ctu, block, NEIGHBOUR_B1, right - 1, block.y - 1);
       check(ctu, block, NEIGHBOUR_B2, block.x - 1, block.y - 1);
+      if (log2_size == 3) {  // as when the unit's blocks share their candidates
+        check(ctu, {x, y, 8, 8, PART_2Nx2N, block.partIdx}, NEIGHBOUR_B2, x - 1, y - 1);
+      }
+      const pu_motion_t motion = L0(0, block.x, block.y);
+      front_.add(block, motion);
       for (int v = block.y; v < bottom; v += 4) {
-        for (int u = block.x; u < right; u += 4) at(u, v) = group_;
+        for (int u = block.x; u < right; u += 4) at(u, v) = {group_, motion};
       }
     }
   }
@@ -97,18 +101,25 @@ class decoding_order_check {
              int x, int y) {
     const bool inside = x >= 0 && y >= 0 && x < scene_.sps.pic_width_in_luma_samples &&
                         y < scene_.sps.pic_height_in_luma_samples;
-    ASSERT_EQ(is_neighbour_available(ctu, block, position), inside && at(x, y) == group_)
+    const bool available = inside && at(x, y).group == group_;
+    ASSERT_EQ(fetch_neighbour_motion(ctu, front_, block, position),
+              available ? at(x, y).motion : kNone)
         << "block " << block.x << ',' << block.y << ' ' << block.width << 'x' << block.height
         << " part " << int{block.partIdx} << " position " << position;
   }
 
-  unsigned& at(int x, int y) {
-    return decoded_[size_t(y / 4) * scene_.picture.coding_tree.stride4 + x / 4];
+  struct unit_t {
+    unsigned group = 0;
+    pu_motion_t motion;
+  };
+  unit_t& at(int x, int y) {
+    return decoded_[size_t(y / 4) * scene_.sps.PicWidthInCtbsY * 16 + x / 4];
   }
 
   picture_fixture& scene_;
   std::mt19937 random_;
-  std::vector<unsigned> decoded_;
+  std::vector<unit_t> decoded_;
+  motion_front front_;
   unsigned group_ = 0;
 };
 
@@ -148,14 +159,16 @@ class Candidates : public testing::Test {
   }
   // In the order A0, A1, B0, B1, B2.
   void surround(const prediction_block_t& block, const pu_motion_t (&neighbours)[5]) {
-    CodingTree& tree = scene.picture.coding_tree;
+    const auto put = [&](int x, int y, const pu_motion_t& motion) {
+      candidates.front.advance(x, y, 4, 4, motion_quad_t::repeat(motion));
+    };
     const int left = block.x - 4, right = block.x + block.width;
     const int top = block.y - 4, bottom = block.y + block.height;
-    store_pu_motion(tree, left, bottom, 4, 4, neighbours[0]);
-    store_pu_motion(tree, left, bottom - 4, 4, 4, neighbours[1]);
-    store_pu_motion(tree, right, top, 4, 4, neighbours[2]);
-    store_pu_motion(tree, right - 4, top, 4, 4, neighbours[3]);
-    store_pu_motion(tree, left, top, 4, 4, neighbours[4]);
+    put(left, bottom, neighbours[0]);
+    put(left, bottom - 4, neighbours[1]);
+    put(right, top, neighbours[2]);
+    put(right - 4, top, neighbours[3]);
+    put(left, top, neighbours[4]);
   }
   static coding_unit_t unit(int x, int y, unsigned log2_size, part_mode PartMode = PART_2Nx2N) {
     coding_unit_t cu;
@@ -276,7 +289,7 @@ TEST_P(MvpList, HasTheStandardsOrder) {
   start_ctu();
   const prediction_block_t block = pu_partition_geometry(unit(96, 64, 4), 0);
   surround(block, c.neighbours);
-  const mvp_neighbours_t neighbours = fetch_mvp_neighbours(*ctu, block);
+  const mvp_neighbours_t neighbours = candidates.fetch_mvp_neighbours(block);
   EXPECT_EQ(candidates.derive_mvp(block, neighbours, 0, 0, false), c.predictors[0]);
   EXPECT_EQ(candidates.derive_mvp(block, neighbours, 0, 0, true), c.predictors[1]);
 }
@@ -314,7 +327,8 @@ TEST_F(Candidates, LongTermVectorsAreNeverScaled) {
   start_ctu();
   const prediction_block_t block = pu_partition_geometry(unit(96, 64, 4), 0);
   surround(block, {L0(0, 9, 9), L0(3, 6, 6), kNone, kNone, kNone});
-  EXPECT_EQ(candidates.derive_mvp(block, fetch_mvp_neighbours(*ctu, block), 0, 2, false), mv(6, 6));
+  EXPECT_EQ(candidates.derive_mvp(block, candidates.fetch_mvp_neighbours(block), 0, 2, false),
+            mv(6, 6));
 }
 
 // ---- The collocated picture ----
@@ -329,15 +343,17 @@ class TemporalCandidates : public Candidates {
     picture_fixture::set_reference(old, 1, 0, ref13.picture);
     ref8.start();
     ref8.picture.progress.finish();
-    CodingTree& tree = ref8.picture.coding_tree;
-    std::fill_n(tree.cu_info, size_t{tree.stride8} * 16, uint8_t{0});
     start(KQ_SLICE_B);
     slice->header.slice_temporal_mvp_enabled_flag = 1;
   }
-  // Only the first 4x4 block of a 16x16 square counts.
+  // Only the first block of a 16x16 square counts.
   void put(int x, int y, const pu_motion_t& motion) {
-    store_pu_motion(ref8.picture.coding_tree, x, y, 16, 16, L0(0, 99, 99));
-    store_pu_motion(ref8.picture.coding_tree, x, y, 4, 4, motion);
+    const CtuContext old(ref8.picture, y / 64 * 2 + x / 64);
+    motion_front front;
+    front.start_ctu(old);
+    for (int i = 0; i < 4; ++i) {
+      front.add(block_at(x + (i & 1) * 8, y + (i >> 1) * 8, 8), i == 0 ? motion : L0(0, 99, 99));
+    }
   }
   pu_motion_t temporal(const prediction_block_t& block, const pu_motion_t& references) {
     start_ctu(block.y / 64 * 2 + block.x / 64);
@@ -358,8 +374,7 @@ TEST_F(TemporalCandidates, PositionBelowRightThenCentre) {
   const pu_motion_t l0 = L0(0, 0, 0);
   EXPECT_EQ(temporal(block_at(16, 16, 16), l0), L0(0, 16, 0));
   EXPECT_EQ(temporal(block_at(8, 8, 8), l0), L0(0, 8, -4));
-  CodingTree& tree = ref8.picture.coding_tree;
-  tree.cu_info[4 * tree.stride8 + 4] = CU_INTRA;
+  put(32, 32, kNone);
   EXPECT_EQ(temporal(block_at(16, 16, 16), l0), L0(0, 8, -4));
 }
 

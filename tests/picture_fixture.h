@@ -38,6 +38,7 @@ struct picture_fixture {
     picture.begin();
     for (uint32_t ctb_addr = 0; ctb_addr < sps.PicSizeInCtbsY; ++ctb_addr) {
       picture.blank_ctb(ctb_addr);
+      picture.coding_tree.conceal_ctb(sps, ctb_addr);
     }
     picture.PicOrderCntVal = PicOrderCntVal;
   }

@@ -21,7 +21,7 @@ class CtuDecoder final : public CtuSyntax {
       throw;
     }
     inter_prediction_.finish<L, C>();
-    return cabac.decode_terminate();
+    return finish_ctu();
   }
 
  private:
@@ -72,11 +72,7 @@ void CtuDecoder<L, C>::coding_unit() {
   } else if (!cu_.intra) {
     coded = predict_inter_unit();
   }
-  if (coded) {
-    transform_tree(cu_.x, cu_.y, cu_.log2_size, 0, 0, CBF_CB | CBF_CR);
-  } else {
-    mark_undivided_unit();
-  }
+  if (coded) transform_tree(cu_.x, cu_.y, cu_.log2_size, 0, 0, CBF_CB | CBF_CR);
 }
 
 // The result is rqt_root_cbf.

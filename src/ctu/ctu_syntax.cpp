@@ -29,9 +29,22 @@ void CtuSyntax::bind_slice(const Segment& segment) {
 
 void CtuSyntax::start_ctu(const CtuContext& ctu) {
   ctu_ = &ctu;
+  const CodingTree& tree = ctu.picture.coding_tree;
+  edges_ = &tree.edges[ctu.ctb_addr];
+  *edges_ = {};
+  tree.clear_collocated(ctu.x0, ctu.y0);
   if (!segment_->is_intra()) candidates_.start_ctu(ctu);
   intra_border_.start_ctu(ctu.available & CTB_LEFT);
   decode_sao_syntax(cabac, ctu);
+}
+
+bool CtuSyntax::finish_ctu() {
+  if (!segment_->is_intra()) candidates_.front.finish_ctu();
+  return cabac.decode_terminate();
+}
+
+void CtuSyntax::mark_edges(int x, int y, unsigned log2_size, uint32_t strength) {
+  edges_->mark_block((x - ctu_->x0) >> 2, (y - ctu_->y0) >> 2, 1u << log2_size >> 2, strength);
 }
 
 uint8_t* CtuSyntax::cu_info_at(int x, int y) const {
@@ -114,9 +127,8 @@ void CtuSyntax::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
   } else {
     intra_border_.store(column, row, 1u << log2_size >> 2, INTRA_DC);
   }
-  if (cu_.intra && !segment_->is_intra()) {
-    store_pu_motion(tree, x, y, cu_.size(), cu_.size(), pu_motion_t{});
-  }
+  if (cu_.intra && !segment_->is_intra()) candidates_.front.add_intra(cu_);
+  if (cu_.pcm) mark_edges(x, y, log2_size, ctb_edges_t::kStrong);
 }
 
 pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, bool& merged) {
@@ -129,7 +141,7 @@ pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, b
   } else {
     const inter_pred_idc lists =
         segment_->is_b() ? decode_inter_pred_idc(cabac, block, cu_.CtDepth) : PRED_L0;
-    const mvp_neighbours_t neighbours = fetch_mvp_neighbours(*ctu_, block);
+    const mvp_neighbours_t neighbours = candidates_.fetch_mvp_neighbours(block);
     for (unsigned X = 0; X < 2; ++X) {
       if (lists == (X == 0 ? PRED_L1 : PRED_L0)) continue;
       const unsigned ref_idx = decode_ref_idx(cabac, segment_->num_ref_idx[X]);
@@ -142,21 +154,12 @@ pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, b
       motion.mv[X].y = static_cast<int16_t>(mvp.y + mvd.y);
     }
   }
-  store_pu_motion(ctu_->picture.coding_tree, block.x, block.y, block.width, block.height, motion);
+  candidates_.front.add(block, motion);
   return motion;
-}
-
-void CtuSyntax::mark_undivided_unit() {
-  const CodingTree& tree = ctu_->picture.coding_tree;
-  mark_block_edges(tree.edge_info + static_cast<size_t>(cu_.y >> 2) * tree.stride4 + (cu_.x >> 2),
-                   tree.stride4, 1u << cu_.log2_size >> 2,
-                   EDGE_TRANSFORM_LEFT | EDGE_PREDICTION_LEFT,
-                   EDGE_TRANSFORM_TOP | EDGE_PREDICTION_TOP, 0);
 }
 
 void CtuSyntax::finish_coding_unit() {
   CodingTree& tree = ctu_->picture.coding_tree;
-  if (cu_.PartMode != PART_2Nx2N && !cu_.intra) mark_prediction_edges(tree, cu_);
   int8_t* const qp_y = tree.qp_y + static_cast<size_t>(cu_.y >> 3) * tree.stride8 + (cu_.x >> 3);
   fill_units8(reinterpret_cast<uint8_t*>(qp_y), tree.stride8, 1u << cu_.log2_size >> 3,
               static_cast<uint8_t>(QpY_));
@@ -193,11 +196,7 @@ void CtuSyntax::start_transform_unit(int x, int y, unsigned log2_size, bool cbf_
     QpY_ = derive_qp_y(qPY_PRED_, decode_cu_qp_delta(cabac), ctu_->sps.QpBdOffsetY);
     IsCuQpDeltaCoded_ = true;
   }
-  const CodingTree& tree = ctu_->picture.coding_tree;
-  mark_block_edges(
-      tree.edge_info + static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2), tree.stride4,
-      1u << log2_size >> 2, EDGE_TRANSFORM_LEFT | (x == cu_.x ? EDGE_PREDICTION_LEFT : 0),
-      EDGE_TRANSFORM_TOP | (y == cu_.y ? EDGE_PREDICTION_TOP : 0), cbf_luma ? EDGE_CODED : 0);
+  mark_edges(x, y, log2_size, cu_.intra * ctb_edges_t::kStrong | cbf_luma * ctb_edges_t::kWeak);
 }
 
 void CtuSyntax::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode) {

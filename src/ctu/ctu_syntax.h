@@ -19,6 +19,7 @@ class CtuSyntax : public BaseCtuDecoder {
 
  protected:
   void start_ctu(const CtuContext& ctu);
+  bool finish_ctu();  // true when the slice segment ends
 
   // Whether the node of the coding quadtree is divided.
   bool decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned CtDepth);
@@ -30,8 +31,6 @@ class CtuSyntax : public BaseCtuDecoder {
   void start_coding_unit(int x, int y, unsigned log2_size, unsigned CtDepth);
   // Reads a prediction unit, derives its motion and stores it; `merged` becomes its merge_flag.
   pu_motion_t decode_prediction_unit(const prediction_block_t& block, bool& merged);
-  // Marks the borders of a unit without a transform tree.
-  void mark_undivided_unit();
   // Writes what is known only when the whole unit has been read.
   void finish_coding_unit();
 
@@ -52,7 +51,9 @@ class CtuSyntax : public BaseCtuDecoder {
  private:
   void bind_slice(const Segment& segment);
   uint8_t* cu_info_at(int x, int y) const;
+  void mark_edges(int x, int y, unsigned log2_size, uint32_t strength);
 
+  ctb_edges_t* edges_ = nullptr;
   motion_candidates candidates_;
   intra_mode_border intra_border_;
 

@@ -12,7 +12,7 @@ pu_motion_t motion_candidates::derive_merge_motion(const coding_unit_t& cu,
   // of the undivided unit.
   const bool shared = ctu_->pps.Log2ParMrgLevel > 2 && cu.log2_size == 3;
   pu_motion_t motion = select_merge_candidate(
-      shared ? prediction_block_t{cu.x, cu.y, 8, 8, PART_2Nx2N, 0} : block, merge_idx);
+      shared ? prediction_block_t{cu.x, cu.y, 8, 8, PART_2Nx2N, block.partIdx} : block, merge_idx);
   if (block.is_8x4_or_4x8() && motion.ref_idx[0] >= 0) {
     motion.ref_idx[1] = -1;
     motion.mv[1] = {};
@@ -36,33 +36,34 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
       block.partIdx == 1 &&
       (block.PartMode == PART_2NxN || block.PartMode == PART_2NxnU || block.PartMode == PART_2NxnD);
 
-  const pu_motion_t* a1 =
-      beside_first ? nullptr : fetch_neighbour_motion(ctu, block, NEIGHBOUR_A1, region);
-  if (a1) {
-    if (merge_idx == count) return *a1;
-    candidates[count++] = *a1;
+  const auto fetch = [&](neighbour_position position) {
+    return fetch_neighbour_motion(ctu, front, block, position, region);
+  };
+  const pu_motion_t a1 = beside_first ? pu_motion_t{} : fetch(NEIGHBOUR_A1);
+  if (a1.is_inter()) {
+    if (merge_idx == count) return a1;
+    candidates[count++] = a1;
   }
-  const pu_motion_t* b1 =
-      below_first ? nullptr : fetch_neighbour_motion(ctu, block, NEIGHBOUR_B1, region);
-  if (b1 && !(a1 && *a1 == *b1)) {
-    if (merge_idx == count) return *b1;
-    candidates[count++] = *b1;
+  const pu_motion_t b1 = below_first ? pu_motion_t{} : fetch(NEIGHBOUR_B1);
+  if (b1.is_inter() && b1 != a1) {
+    if (merge_idx == count) return b1;
+    candidates[count++] = b1;
   }
-  const pu_motion_t* b0 = fetch_neighbour_motion(ctu, block, NEIGHBOUR_B0, region);
-  if (b0 && !(b1 && *b1 == *b0)) {
-    if (merge_idx == count) return *b0;
-    candidates[count++] = *b0;
+  const pu_motion_t b0 = fetch(NEIGHBOUR_B0);
+  if (b0.is_inter() && b0 != b1) {
+    if (merge_idx == count) return b0;
+    candidates[count++] = b0;
   }
-  const pu_motion_t* a0 = fetch_neighbour_motion(ctu, block, NEIGHBOUR_A0, region);
-  if (a0 && !(a1 && *a1 == *a0)) {
-    if (merge_idx == count) return *a0;
-    candidates[count++] = *a0;
+  const pu_motion_t a0 = fetch(NEIGHBOUR_A0);
+  if (a0.is_inter() && a0 != a1) {
+    if (merge_idx == count) return a0;
+    candidates[count++] = a0;
   }
   if (count < 4) {
-    const pu_motion_t* b2 = fetch_neighbour_motion(ctu, block, NEIGHBOUR_B2, region);
-    if (b2 && !(a1 && *a1 == *b2) && !(b1 && *b1 == *b2)) {
-      if (merge_idx == count) return *b2;
-      candidates[count++] = *b2;
+    const pu_motion_t b2 = fetch(NEIGHBOUR_B2);
+    if (b2.is_inter() && b2 != a1 && b2 != b1) {
+      if (merge_idx == count) return b2;
+      candidates[count++] = b2;
     }
   }
 

@@ -30,6 +30,7 @@ mv_t scale_mv(mv_t mv, int tb, int td) {
 
 void motion_candidates::start_slice(const Segment& segment) {
   segment_ = &segment;
+  front.start_slice(segment);
   const slice_segment_header_t& header = segment.header;
   const picture_c& picture = *segment.picture;
 
@@ -53,20 +54,15 @@ void motion_candidates::start_slice(const Segment& segment) {
 
 void motion_candidates::start_ctu(const CtuContext& ctu) {
   ctu_ = &ctu;
+  front.start_ctu(ctu);
   collocated_ready_[0] = collocated_ready_[1] = false;
   if (!collocated_) return;
 
-  // The CTU to the right will look at one record for each 16x16 square. They were written a picture
-  // ago and have left the near caches.
-  constexpr int kUnitsPerLine = 64 / sizeof(pu_motion_t);
-  const CodingTree& tree = collocated_->coding_tree;
+  // The CTU to the right will look at these. They were written a picture ago and have left the near
+  // caches.
   const int size = ctu.sps.CtbSizeY;
-  const int x = ctu.x0 + size;
   for (int y = ctu.y0; y < ctu.y0 + size; y += 16) {
-    __builtin_prefetch(tree.cu_info + static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3));
-    const pu_motion_t* const row =
-        tree.motion + static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2);
-    for (int i = 0; i < size >> 2; i += kUnitsPerLine) __builtin_prefetch(row + i);
+    __builtin_prefetch(&collocated_->coding_tree.collocated_at(ctu.x0 + 2 * size, y));
   }
 }
 

@@ -6,16 +6,15 @@
 
 #include "ctu/coding_unit.h"
 #include "ctu/ctu_context.h"
+#include "ctu/motion_front.h"
 
 namespace dec_hevc_core {
 
-// Neighbours of a block for motion vector prediction, null where there is no motion to use.
+// Neighbours of a block for motion vector prediction.
 struct mvp_neighbours_t {
-  const pu_motion_t* left[2];   // A0, A1
-  const pu_motion_t* above[3];  // B0, B1, B2
+  pu_motion_t left[2];   // A0, A1
+  pu_motion_t above[3];  // B0, B1, B2
 };
-
-mvp_neighbours_t fetch_mvp_neighbours(const CtuContext& ctu, const prediction_block_t& block);
 
 class motion_candidates {
  public:
@@ -27,6 +26,7 @@ class motion_candidates {
   pu_motion_t derive_merge_motion(const coding_unit_t& cu, const prediction_block_t& block,
                                   unsigned merge_idx);
 
+  mvp_neighbours_t fetch_mvp_neighbours(const prediction_block_t& block) const;
   // The predictor that mvp_lX_flag selects for reference ref_idx of list X.
   mv_t derive_mvp(const prediction_block_t& block, const mvp_neighbours_t& neighbours, unsigned X,
                   int ref_idx, bool mvp_flag);
@@ -34,6 +34,8 @@ class motion_candidates {
   // The collocated picture's vectors for the reference indices of `motion`, scaled; a list without
   // one goes out of use.
   pu_motion_t derive_temporal_mv(const prediction_block_t& block, const pu_motion_t& motion);
+
+  motion_front front;  // every block has to be added to it
 
  private:
   struct collocated_block_t {

@@ -3,12 +3,12 @@
 
 namespace dec_hevc_core {
 
-mvp_neighbours_t fetch_mvp_neighbours(const CtuContext& ctu, const prediction_block_t& block) {
-  return {{fetch_neighbour_motion(ctu, block, NEIGHBOUR_A0),
-           fetch_neighbour_motion(ctu, block, NEIGHBOUR_A1)},
-          {fetch_neighbour_motion(ctu, block, NEIGHBOUR_B0),
-           fetch_neighbour_motion(ctu, block, NEIGHBOUR_B1),
-           fetch_neighbour_motion(ctu, block, NEIGHBOUR_B2)}};
+mvp_neighbours_t motion_candidates::fetch_mvp_neighbours(const prediction_block_t& block) const {
+  const auto fetch = [&](neighbour_position position) {
+    return fetch_neighbour_motion(*ctu_, front, block, position);
+  };
+  return {{fetch(NEIGHBOUR_A0), fetch(NEIGHBOUR_A1)},
+          {fetch(NEIGHBOUR_B0), fetch(NEIGHBOUR_B1), fetch(NEIGHBOUR_B2)}};
 }
 
 // A vector of the neighbour, from list X first, that refers to the very picture.
@@ -48,8 +48,8 @@ mv_t motion_candidates::derive_mvp(const prediction_block_t& block,
   unsigned count = 0;
 
   const auto find = [&](const auto& side, auto search) {
-    for (const pu_motion_t* neighbour : side) {
-      if (neighbour && (this->*search)(*neighbour, X, ref_idx, candidates[count])) return true;
+    for (const pu_motion_t& neighbour : side) {
+      if ((this->*search)(neighbour, X, ref_idx, candidates[count])) return true;
     }
     return false;
   };
@@ -61,7 +61,8 @@ mv_t motion_candidates::derive_mvp(const prediction_block_t& block,
   count += find(neighbours.above, same_reference);
   if (count != 0 && !mvp_flag) return candidates[0];
   // Without any motion on the left, the side above gives both candidates.
-  if (!neighbours.left[0] && !neighbours.left[1]) count += find(neighbours.above, scaled);
+  if (!neighbours.left[0].is_inter() && !neighbours.left[1].is_inter())
+    count += find(neighbours.above, scaled);
   if (count == 2 && candidates[0] == candidates[1]) count = 1;
   if (count > mvp_flag) return candidates[mvp_flag];
 

@@ -5,6 +5,7 @@
 
 #include "ctu/coding_unit.h"
 #include "ctu/ctu_context.h"
+#include "ctu/motion_front.h"
 
 namespace dec_hevc_core {
 
@@ -17,10 +18,10 @@ inline unsigned z_index(int x, int y) {
   return kSpread[x >> 3] | kSpread[y >> 3] << 1;
 }
 
-// Whether the position is in the picture, in the same slice and tile, and decoded before the block.
-// Inside the CTB, positions to the left, above and above-left always are.
-inline bool is_neighbour_available(const CtuContext& ctu, const prediction_block_t& block,
-                                   neighbour_position position) {
+// Whether the position below-left or above-right of a block has had its turn. The other positions
+// always have, and the front has no motion for what belongs to another slice or tile.
+inline bool precedes(const CtuContext& ctu, const prediction_block_t& block,
+                     neighbour_position position) {
   const int x = block.x - ctu.x0;
   const int y = block.y - ctu.y0;
   const int right = x + block.width;
@@ -29,41 +30,33 @@ inline bool is_neighbour_available(const CtuContext& ctu, const prediction_block
   switch (position) {
     case NEIGHBOUR_A0:
       if (bottom >= ctb_size || ctu.y0 + bottom >= ctu.sps.pic_height_in_luma_samples) return false;
-      if (x == 0) return ctu.available & CTB_LEFT;
-      return z_index(x - 1, bottom) < z_index(x, y);
-    case NEIGHBOUR_A1:
-      return x > 0 || (ctu.available & CTB_LEFT);
+      return x == 0 || z_index(x - 1, bottom) < z_index(x, y);
     case NEIGHBOUR_B0:
       if (ctu.x0 + right >= ctu.sps.pic_width_in_luma_samples) return false;
-      if (y == 0) return ctu.available & (right < ctb_size ? CTB_ABOVE : CTB_ABOVE_RIGHT);
-      return right < ctb_size && z_index(right, y - 1) < z_index(x, y);
-    case NEIGHBOUR_B1:
-      return y > 0 || (ctu.available & CTB_ABOVE);
-    case NEIGHBOUR_B2:
-      if (x > 0) return y > 0 || (ctu.available & CTB_ABOVE);
-      return ctu.available & (y > 0 ? CTB_LEFT : CTB_ABOVE_LEFT);
+      return y == 0 || (right < ctb_size && z_index(right, y - 1) < z_index(x, y));
+    default:
+      return true;
   }
-  return false;
 }
 
-// The motion at the position; null when it isn't available or intra, or when it lies in the same
-// square of 1 << log2_merge_region samples as the block, whose merge candidates are derived in
-// parallel. For motion vector prediction that square is a single 4x4 unit: no neighbour is in it.
-inline const pu_motion_t* fetch_neighbour_motion(const CtuContext& ctu,
-                                                 const prediction_block_t& block,
-                                                 neighbour_position position,
-                                                 unsigned log2_merge_region = 2) {
-  if (!is_neighbour_available(ctu, block, position)) return nullptr;
+// The motion at the position; none when it isn't available, or when it lies in the same square of
+// 1 << log2_merge_region samples as the block, whose merge candidates are derived in parallel. For
+// motion vector prediction that square is a single 4x4 unit: no neighbour is in it.
+inline pu_motion_t fetch_neighbour_motion(const CtuContext& ctu, const motion_front& front,
+                                          const prediction_block_t& block,
+                                          neighbour_position position,
+                                          unsigned log2_merge_region = 2) {
+  if (!precedes(ctu, block, position)) return {};
   const int x = position == NEIGHBOUR_B0   ? block.x + block.width
                 : position == NEIGHBOUR_B1 ? block.x + block.width - 1
                                            : block.x - 1;
   const int y = position == NEIGHBOUR_A0   ? block.y + block.height
                 : position == NEIGHBOUR_A1 ? block.y + block.height - 1
                                            : block.y - 1;
-  if (((x ^ block.x) | (y ^ block.y)) >> log2_merge_region == 0) return nullptr;
-  const CodingTree& tree = ctu.picture.coding_tree;
-  const pu_motion_t& motion = tree.motion[static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2)];
-  return motion.is_inter() ? &motion : nullptr;
+  if (log2_merge_region > 2 && ((x ^ block.x) | (y ^ block.y)) >> log2_merge_region == 0) return {};
+  // The second block of a unit with shared candidates stands for the whole unit.
+  const bool shares = block.PartMode == PART_2Nx2N && block.partIdx == 1;
+  return position == NEIGHBOUR_B2 && shares ? front.unit_corner() : front.at(x, y);
 }
 
 }  // namespace dec_hevc_core

@@ -32,10 +32,7 @@ pu_motion_t motion_candidates::derive_temporal_mv(const prediction_block_t& bloc
   return result;
 }
 
-// Of each 16x16 square only the motion of its first block counts.
 motion_candidates::collocated_block_t motion_candidates::fetch_collocated_motion(int x, int y) {
-  x &= ~15;
-  y &= ~15;
   const unsigned column = x >= ctu_->x0 + ctu_->sps.CtbSizeY;
   const uint32_t ctb_addr = ctu_->ctb_addr + column;
   if (!collocated_ready_[column]) {
@@ -43,10 +40,9 @@ motion_candidates::collocated_block_t motion_candidates::fetch_collocated_motion
     if (!progress.complete()) progress.wait(ctu_->task, ctb_addr, CTU_DECODED);
     collocated_ready_[column] = true;
   }
-  const CodingTree& tree = collocated_->coding_tree;
-  if (tree.cu_info[static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3)] & CU_INTRA) return {};
-  return {&tree.motion[static_cast<size_t>(y >> 2) * tree.stride4 + (x >> 2)],
-          &collocated_->segments.of_ctb(ctb_addr)};
+  const pu_motion_t& motion = collocated_->coding_tree.collocated_at(x, y);
+  if (!motion.is_inter()) return {};
+  return {&motion, &collocated_->segments.of_ctb(ctb_addr)};
 }
 
 bool motion_candidates::select_collocated_mv(const collocated_block_t& block, unsigned X,

@@ -22,10 +22,10 @@ bool may_filter_across(const picture_c& picture, uint32_t a, const Segment& a_se
 CtuFilterPattern::CtuFilterPattern(const CtuContext& ctu)
     : x0(ctu.x0),
       y0(ctu.y0),
+      in_one_piece(ctu.picture.segments.count() == 1 && tiles_of(ctu.pps).count() == 1),
       exemptions((ctu.sps.pcm_enabled_flag && ctu.sps.pcm_loop_filter_disabled_flag) ||
                  ctu.pps.transquant_bypass_enabled_flag) {
   const picture_c& picture = ctu.picture;
-  const bool in_one_piece = picture.segments.count() == 1 && tiles_of(ctu.pps).count() == 1;
   for (unsigned i = 0; i < 4; ++i) {
     const unsigned left = ~i & 1;
     const unsigned above = ~i >> 1 & 1;

@@ -20,6 +20,7 @@ struct CtuFilterPattern {
   uint8_t usable[4] = {};
   bool open = true;       // they may do so everywhere
   bool one_slice = true;  // and all CTBs belong to one slice
+  bool in_one_piece;      // the picture has one slice segment and one tile
   bool exemptions;        // the picture may have units with CU_FILTER_EXEMPT
 
   // Calls visit(part, corner_ctb) for the part of the area in each of the CTBs, in raster order.

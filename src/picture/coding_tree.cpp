@@ -3,48 +3,59 @@
 #include <algorithm>
 
 namespace dec_hevc_core {
+namespace {
 
-void CodingTree::allocate(const sps_t& sps) {
-  const size_t ctbs = sps.PicSizeInCtbsY;
-  const size_t units8 = ctbs * sps.units8_per_ctb;
-  const size_t units4 = ctbs * sps.units4_per_ctb;
-  const size_t motion_size = units4 * sizeof(pu_motion_t);
-  const size_t sao_size = ctbs * sizeof(sao[0]);
-  memory.reserve(motion_size + sao_size + units4 + 2 * units8);
+size_t border_words(const sps_t& sps) { return size_t{3} * 2 * sps.ctb_width_in_units4; }
 
-  stride8 = uint32_t{sps.PicWidthInCtbsY} * sps.ctb_width_in_units8;
-  stride4 = uint32_t{sps.PicWidthInCtbsY} * sps.ctb_width_in_units4;
-  motion = reinterpret_cast<pu_motion_t*>(memory.data());
-  sao = reinterpret_cast<sao_params_t(*)[3]>(memory.data() + motion_size);
-  edge_info = memory.data() + motion_size + sao_size;
-  cu_info = edge_info + units4;
-  qp_y = reinterpret_cast<int8_t*>(cu_info + units8);
+template <class T>
+T* take(uint8_t*& memory, size_t count) {
+  T* const array = reinterpret_cast<T*>(memory);
+  memory += count * sizeof(T);
+  return array;
 }
 
-void CodingTree::release() noexcept {
-  memory.release();
-  motion = nullptr;
-  sao = nullptr;
-  edge_info = nullptr;
-  cu_info = nullptr;
-  qp_y = nullptr;
+}  // namespace
+
+size_t CodingTree::bytes_for(const sps_t& sps) {
+  return size_t{sps.PicSizeInCtbsY} *
+         (2 * border_words(sps) * sizeof(uint32_t) + sps.units8_per_ctb / 4 * sizeof(pu_motion_t) +
+          sizeof(ctb_edges_t) + 2 * sps.units8_per_ctb + sizeof(sao[0]));
+}
+
+void CodingTree::place(uint8_t* memory, const sps_t& sps) {
+  const size_t ctbs = sps.PicSizeInCtbsY;
+  const size_t units8 = ctbs * sps.units8_per_ctb;
+  stride8 = uint32_t{sps.PicWidthInCtbsY} * sps.ctb_width_in_units8;
+  ctb_units_ = sps.ctb_width_in_units4;
+  near_borders_ = take<uint32_t>(memory, ctbs * border_words(sps));
+  far_borders_ = take<uint32_t>(memory, ctbs * border_words(sps));
+  collocated_ = take<pu_motion_t>(memory, units8 / 4);
+  edges = take<ctb_edges_t>(memory, ctbs);
+  cu_info = take<uint8_t>(memory, units8);
+  qp_y = take<int8_t>(memory, units8);
+  sao = take<sao_params_t[3]>(memory, ctbs);
+}
+
+void CodingTree::clear_collocated(int x0, int y0) const {
+  for (int y = y0; y < y0 + 4 * ctb_units_; y += 16) {
+    std::fill_n(&collocated_at(x0, y), ctb_units_ / 4, pu_motion_t{});
+  }
 }
 
 void CodingTree::conceal_ctb(const sps_t& sps, uint32_t ctb_addr) {
   const uint32_t ctb_x = ctb_addr % sps.PicWidthInCtbsY;
   const uint32_t ctb_y = ctb_addr / sps.PicWidthInCtbsY;
   const uint32_t size8 = sps.ctb_width_in_units8;
-  const uint32_t size4 = sps.ctb_width_in_units4;
   for (uint32_t row = 0; row < size8; ++row) {
     const size_t first = size_t{ctb_y * size8 + row} * stride8 + size_t{ctb_x} * size8;
     std::fill_n(cu_info + first, size8, uint8_t{CU_INTRA});
     std::fill_n(qp_y + first, size8, int8_t{0});
   }
-  for (uint32_t row = 0; row < size4; ++row) {
-    const size_t first = size_t{ctb_y * size4 + row} * stride4 + size_t{ctb_x} * size4;
-    std::fill_n(edge_info + first, size4, uint8_t{0});
-    std::fill_n(motion + first, size4, pu_motion_t{});
+  for (const motion_line_t& borders : {near_borders(ctb_addr), far_borders(ctb_addr)}) {
+    borders.fill(1 - ctb_units_, 2 * ctb_units_, motion_quad_t::repeat({}));
   }
+  clear_collocated(static_cast<int>(ctb_x * sps.CtbSizeY), static_cast<int>(ctb_y * sps.CtbSizeY));
+  edges[ctb_addr] = {};
   std::fill_n(sao[ctb_addr], 3, sao_params_t{});
 }
 

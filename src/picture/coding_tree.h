@@ -4,25 +4,11 @@
 
 #include <cstdint>
 
-#include "platform/allocator.h"
+#include "kq_dec_hevc.h"
+#include "picture/ctb_edges.h"
+#include "picture/motion.h"
 
 namespace dec_hevc_core {
-
-struct mv_t {
-  int16_t x, y;  // quarter luma samples
-  bool operator==(const mv_t&) const = default;
-};
-
-// Motion of a prediction block. A list that is not used has ref_idx -1 and a zero vector, so that
-// equal motion means equal bytes; an intra block uses neither list.
-struct alignas(4) pu_motion_t {
-  mv_t mv[2] = {};
-  int8_t ref_idx[2] = {-1, -1};
-  uint16_t padding = 0;
-  bool is_inter() const { return (ref_idx[0] & ref_idx[1]) != -1; }
-  bool operator==(const pu_motion_t&) const = default;
-};
-static_assert(sizeof(pu_motion_t) == 12);
 
 enum sao_type : uint8_t { SAO_NOT_APPLIED = 0, SAO_BAND = 1, SAO_EDGE = 2 };
 
@@ -42,36 +28,45 @@ enum cu_info : uint8_t {
   CU_DEPTH_SHIFT = 6,      // CtDepth, 0 to 3
 };
 
-// One byte for each 4x4 unit. Edges are the unit's own left and top border; marks off the 8x8 grid
-// mean nothing.
-enum deblock_edge_info : uint8_t {
-  EDGE_TRANSFORM_LEFT = 0x1,
-  EDGE_TRANSFORM_TOP = 0x2,
-  EDGE_PREDICTION_LEFT = 0x4,
-  EDGE_PREDICTION_TOP = 0x8,
-  EDGE_CODED = 0x10,  // the luma transform block has coefficients
-};
-
 // Arrays in raster order over the whole picture, rounded up to whole CTBs. A unit that no coding
 // unit has covered in this picture holds what an older picture left there.
 struct CodingTree {
-  explicit CodingTree(const CExtAllacator& allocator) : memory(allocator) {}
-  void allocate(const sps_t& sps);  // leaves them as they are
-  void release() noexcept;
+  static size_t bytes_for(const sps_t& sps);
+  // Lays the arrays out in so many bytes, aligned like a cache line, and leaves them as they are.
+  void place(uint8_t* memory, const sps_t& sps);
 
   // Gives the CTB the records of an intra CTU without edges or SAO, for whoever reads them after
   // its decoding has failed.
   void conceal_ctb(const sps_t& sps, uint32_t ctb_addr);
 
-  uint32_t stride8 = 0;  // 8x8 units in a row
-  uint32_t stride4 = 0;  // 4x4 units in a row
-  uint8_t* cu_info = nullptr;
-  int8_t* qp_y = nullptr;  // by 8x8 unit
-  uint8_t* edge_info = nullptr;
-  pu_motion_t* motion = nullptr;     // by 4x4 unit; not written in I slices: look at CU_INTRA first
-  sao_params_t (*sao)[3] = nullptr;  // by raster address of the CTB: Y, Cb, Cr
+  // The motion along the borders of a CTB in a P or B slice; its 4x4 unit (x, y) is the line's unit
+  // x - y. The near borders, left and above, are written only towards other slices and tiles.
+  motion_line_t near_borders(uint32_t ctb_addr) const { return line(near_borders_, ctb_addr); }
+  motion_line_t far_borders(uint32_t ctb_addr) const { return line(far_borders_, ctb_addr); }
 
-  aligned_buffer_c memory;
+  // Of each 16x16 square only the motion of its first block counts for later pictures.
+  pu_motion_t& collocated_at(int x, int y) const {
+    return collocated_[static_cast<size_t>(y >> 4) * (stride8 / 2) + (x >> 4)];
+  }
+  // Gives all squares of the CTB at that position no motion.
+  void clear_collocated(int x0, int y0) const;
+
+  uint32_t stride8 = 0;  // 8x8 units in a row
+  uint8_t* cu_info = nullptr;
+  int8_t* qp_y = nullptr;            // by 8x8 unit
+  ctb_edges_t* edges = nullptr;      // by raster address of the CTB
+  sao_params_t (*sao)[3] = nullptr;  // likewise: Y, Cb, Cr
+
+ private:
+  motion_line_t line(uint32_t* lines, uint32_t ctb_addr) const {
+    const ptrdiff_t pitch = 2 * ctb_units_;
+    return {lines + 3 * pitch * ctb_addr + ctb_units_ - 1, pitch};
+  }
+
+  int ctb_units_ = 0;  // 4x4 units in a row of a CTB
+  uint32_t* near_borders_ = nullptr;
+  uint32_t* far_borders_ = nullptr;
+  pu_motion_t* collocated_ = nullptr;
 };
 
 }  // namespace dec_hevc_core

@@ -38,14 +38,17 @@ void fill_rows(uint8_t* first, size_t stride, unsigned width, unsigned height, S
 
 PlaneSet::PlaneSet(const CExtAllacator& allocator) : memory_(allocator) {}
 
-void PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma) {
+uint8_t* PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma,
+                            size_t extra) {
   // Vector code may load a few samples behind the last plane.
-  constexpr size_t kTail = 64;
-  memory_.reserve(luma.plane_bytes + 2 * chroma.plane_bytes + kTail);
+  constexpr size_t kLine = 64;
+  const size_t size = ((luma.plane_bytes + 2 * chroma.plane_bytes) / kLine + 2) * kLine;
+  memory_.reserve(size + extra);
   uint8_t* const block = memory_.data();
   plane[0] = block + origin(luma);
   plane[1] = block + luma.plane_bytes + origin(chroma);
   plane[2] = plane[1] + chroma.plane_bytes;
+  return block + size;
 }
 
 void PlaneSet::release() noexcept {
@@ -54,8 +57,7 @@ void PlaneSet::release() noexcept {
 }
 
 picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
-    : coding_tree(allocator),
-      segments(allocator),
+    : segments(allocator),
       progress(allocator),
       wavefront_contexts(StlAllocatorT<cabac_contexts_t>(allocator)),
       sei(allocator),
@@ -105,7 +107,6 @@ void picture_c::begin() {
 }
 
 void picture_c::blank_ctb(uint32_t ctb_addr) {
-  coding_tree.conceal_ctb(*sps, ctb_addr);
   for (unsigned plane = 0; plane < 3; ++plane) {
     const plane_geometry_t& g = geometry(plane);
     const unsigned size = sps->CtbSizeY >> (plane != 0);
@@ -157,8 +158,7 @@ void picture_c::allocate(const sps_t& record) {
   geometry_[0] = luma;
   geometry_[1] = chroma;
   try {
-    samples_.allocate(luma, chroma);
-    coding_tree.allocate(record);
+    coding_tree.place(samples_.allocate(luma, chroma, CodingTree::bytes_for(record)), record);
     progress.allocate(record.PicWidthInCtbsY, record.PicHeightInCtbsY, record.CtbLog2SizeY);
   } catch (...) {
     free_planes();
@@ -171,7 +171,7 @@ void picture_c::allocate(const sps_t& record) {
 
 void picture_c::free_planes() noexcept {
   samples_.release();
-  coding_tree.release();
+  coding_tree = {};
   std::fill_n(planes, 3, nullptr);
   std::fill_n(work, 3, nullptr);
 }

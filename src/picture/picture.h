@@ -35,7 +35,8 @@ struct plane_geometry_t {
 class PlaneSet {
  public:
   explicit PlaneSet(const CExtAllacator& allocator);
-  void allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma);
+  // The result is the place of so many further bytes in the same block.
+  uint8_t* allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, size_t extra = 0);
   void release() noexcept;
 
   uint8_t* plane[3] = {};  // the first sample of the picture
@@ -95,7 +96,7 @@ class picture_c {
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
   // Readies planes and side information for decoding. Throws std::bad_alloc.
   void begin();
-  // Gives a CTB samples of the middle value and the records of an intra CTU.
+  // Gives a CTB samples of the middle value.
   void blank_ctb(uint32_t ctb_addr);
   // References that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
@@ -128,8 +129,7 @@ class picture_c {
            static_cast<ptrdiff_t>(y) * geometry(plane).stride + x;
   }
 
-  // Some of the memory holds nothing yet: each CTB has to be blanked before it is decoded, by
-  // whoever decodes it. For one thread alone the first pictures of a stream would take too long.
+  // Some of the planes hold nothing yet: a CTB that decoding may not fill has to be blanked.
   bool is_new = false;
 
   CodingTree coding_tree;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "picture/picture.h"
+#include "syntax/parameter_sets.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -37,6 +38,12 @@ void fill(Segment& segment, const slice_segment_header_t& header, const bit_read
 }
 
 }  // namespace
+
+uint8_t Segment::ref_id(unsigned list, unsigned ref_idx) const {
+  static_assert(kMaxPictures < 0xFF);
+  const picture_c* const reference = RefPicList[list][ref_idx];
+  return reference ? static_cast<uint8_t>(reference->pool_index + 1) : 0xFF;
+}
 
 Segments::Segments(const CExtAllacator& allocator)
     : allocator_(allocator),

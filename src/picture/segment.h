@@ -35,6 +35,9 @@ struct Segment {
   int32_t ref_poc[2][kMaxRefIdx] = {};
   uint8_t ref_is_long_term[2][kMaxRefIdx] = {};
 
+  // A number for the picture of a list entry, the same in all slices of this picture; never 0.
+  uint8_t ref_id(unsigned list, unsigned ref_idx) const;
+
   bool is_intra() const { return header.slice_type == KQ_SLICE_I; }
   bool is_b() const { return header.slice_type == KQ_SLICE_B; }
 };

@@ -33,6 +33,11 @@ ctu_event_t row_above(const picture_c& picture, uint32_t ctb_addr) {
   return {&picture.progress, above + 1, CTU_DECODED};
 }
 
+void conceal_ctb(picture_c& picture, uint32_t ctb_addr) {
+  if (picture.is_new) picture.blank_ctb(ctb_addr);
+  picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
+}
+
 class unit_decoder {
  public:
   unit_decoder(core& core, picture_c& picture, SwitchingTask* task)
@@ -137,7 +142,8 @@ void unit_decoder::run(const decode_unit_t& unit) {
       const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
       above.progress->wait(task_, above.ctb_addr, above.stage);
     }
-    if (picture_.is_new) picture_.blank_ctb(ctu.ctb_addr);
+    // Blocks whose references are missing stay as they are.
+    if (picture_.is_new && picture_.has_state(PICTURE_ERROR)) picture_.blank_ctb(ctu.ctb_addr);
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
@@ -148,7 +154,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
         picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
       }
     }
-    if (damaged) picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
+    if (damaged) conceal_ctb(picture_, ctu.ctb_addr);
     if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
     if (task_ && !ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
@@ -239,8 +245,7 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
   picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     const uint32_t ctb_addr = tiles_of(*picture.pps).CtbAddrTsToRs[ts];
-    if (picture.is_new) picture.blank_ctb(ctb_addr);
-    picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
+    conceal_ctb(picture, ctb_addr);
     extend_margins(picture, ctb_addr);
     picture.progress.release(ctb_addr, CTU_DECODED | CTU_FINAL);
   }

@@ -34,12 +34,12 @@ void deblock_plane(const picture_c& picture, const EdgeDecisions& edges, unsigne
     const bool vertical = direction == EDGE_VERTICAL;
     const edge_table_t& table = edges.table[direction];
     const int units = (vertical ? area.height : area.width) >> 2;
-    const int first_unit = (vertical ? area.y : area.x) >> 2 & 1;
-    const int x = vertical ? (area.x + 7) & ~7 : area.x;
-    const int y = vertical ? area.y : (area.y + 7) & ~7;
+    const int first_unit = 2 + ((vertical ? area.y - edges.y0 : area.x - edges.x0) >> 2);
+    const int x = vertical ? edges.x0 : area.x;
+    const int y = vertical ? area.y : edges.y0;
     S* const first_edge = picture.work_at<S>(plane, x >> shift, y >> shift);
     const ptrdiff_t step = (vertical ? 1 : stride) * (8 >> shift);
-    for (unsigned in_use = table.in_use[plane]; in_use; in_use &= in_use - 1) {
+    for (unsigned in_use = table.in_use[shift]; in_use; in_use &= in_use - 1) {
       const int edge = std::countr_zero(in_use);
       const edge_row_t& row = table.edge[edge];
       S* const q0 = first_edge + edge * step;

@@ -8,16 +8,16 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace dec_hevc_core {
+#include "picture/ctb_edges.h"
 
-enum edge_direction : uint8_t { EDGE_VERTICAL = 0, EDGE_HORIZONTAL = 1 };
+namespace dec_hevc_core {
 
 // The sides of an edge whose samples may change: P is left of it or above, Q right or below.
 enum edge_sides : uint8_t { SIDE_P = 0x1, SIDE_Q = 0x2, SIDES_BOTH = 0x3 };
 
 // q0 is the first Q sample of the edge's first unit. Kernels may store any sample of the units
 // within 4 samples of the edge (chroma: 2), changed or not, and touch nothing else. The stride is
-// in samples.
+// in samples. An edge has up to 17 units, and so many values of tC' can always be read.
 template <class S>
 struct deblock_kernels_t {
   using luma_fn = void (*)(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta,

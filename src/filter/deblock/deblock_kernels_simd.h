@@ -70,6 +70,23 @@ uint32_t load_units(const uint8_t* values) {
   return bytes;
 }
 
+// Calls filter(first unit, tC' of kGroup units in bytes) for groups that cover the units with a
+// tC'. The last group may begin with units that have had their turn: their tC' is 0 then.
+template <int kGroup, class Filter>
+[[gnu::always_inline]] inline void for_each_group(const uint8_t* tc, int units, Filter filter) {
+  const __m128i values = _mm_loadu_si128(reinterpret_cast<const __m128i*>(tc));
+  uint32_t left = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpgt_epi8(values, __m128i{})));
+  left = (left | uint32_t{tc[16] != 0} << 16) & ((1u << units) - 1);
+  while (left) {
+    const int unit = __builtin_ctz(left);
+    const int first = unit < units - kGroup ? unit : units - kGroup;
+    uint32_t bytes = 0;
+    __builtin_memcpy(&bytes, tc + first, kGroup);
+    filter(first, bytes & ~uint32_t{0} << (8 * (unit - first)));
+    left &= ~uint32_t{0} << (first + kGroup);
+  }
+}
+
 // Samples p3 to q3, across the edge.
 struct luma_t {
   lanes_t sample[8];
@@ -299,17 +316,10 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
     }
     return;
   }
-  const int shift = bit_depth - 8;
-  const lanes_t max = everywhere((1 << bit_depth) - 1);
-  for (int unit = 0; unit < units;) {
-    if (!tc[unit]) {
-      ++unit;
-      continue;
-    }
-    // The last group may begin with units that have had their turn.
-    const int first = unit < units - kUnits ? unit : units - kUnits;
-    const uint32_t active = ~uint32_t{0} << (8 * (unit - first));
-    const lanes_t group_tc = spread_units(load_units(tc + first) & active) << shift;
+  const int shift = sizeof(S) == 1 ? 0 : bit_depth - 8;
+  const lanes_t max = everywhere((256 << shift) - 1);
+  for_each_group<kUnits>(tc, units, [&](int first, uint32_t active_tc) {
+    const lanes_t group_tc = spread_units(active_tc) << shift;
     const lanes_t group_beta = spread_units(load_units(beta + first)) << shift;
     S* const group = q0 + first * unit_step;
     luma_t luma = kVertical ? load_vertical(group, stride) : load_horizontal(group, stride);
@@ -320,8 +330,7 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
         store_horizontal(group, stride, luma);
       }
     }
-    unit = first + kUnits;
-  }
+  });
 }
 
 template <class S>

@@ -79,16 +79,7 @@ void chroma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_
     return;
   }
   const lanes_t max = everywhere((1 << bit_depth) - 1);
-  for (int unit = 0; unit < units;) {
-    if (!tc[unit]) {
-      ++unit;
-      continue;
-    }
-    // The last group may begin with units that have had their turn.
-    const int first = unit < units - kChromaUnits ? unit : units - kChromaUnits;
-    int32_t bytes;
-    __builtin_memcpy(&bytes, tc + first, 4);
-    const uint32_t active = static_cast<uint32_t>(bytes) & ~uint32_t{0} << (8 * (unit - first));
+  for_each_group<kChromaUnits>(tc, units, [&](int first, uint32_t active) {
     __m128i group_tc =
         _mm_unpacklo_epi8(_mm_cvtsi32_si128(static_cast<int>(active)), _mm_setzero_si128());
     group_tc = _mm_unpacklo_epi16(group_tc, group_tc);
@@ -109,8 +100,7 @@ void chroma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_
       store_row(group - stride, p0_new);
       store_row(group, q0_new);
     }
-    unit = first + kChromaUnits;
-  }
+  });
 }
 
 template <class S>

@@ -8,21 +8,20 @@
 
 namespace dec_hevc_core {
 
-// One edge of the area's 8x8 grid. Units of 4 luma lines count from the last multiple of 8 before
-// the area, or at its beginning: half of the areas begin at unit 1.
+// One edge of the 8x8 grid. Units of 4 luma lines count from 8 lines before the CTB: areas begin at
+// unit 1 at the earliest.
 struct edge_row_t {
-  static constexpr int kMaxUnits = 24;  // of which an area has 18; the rest is for vector loads
+  static constexpr int kMaxUnits = 24;  // 18, and room for vector loads
 
-  uint8_t tc[3][kMaxUnits];  // by colour component; chroma in every second edge only
+  uint8_t tc[3][kMaxUnits];  // by colour component; chroma in even edges only
   uint8_t beta[kMaxUnits];
   uint8_t sides[kMaxUnits];  // edge_sides; filled when something in the picture may be exempt
 };
 
-// The edges of one direction; edge k lies 8k luma samples behind the first multiple of 8 in the
-// area.
+// The edges of one direction; edge k lies 8k luma samples behind the CTB's border.
 struct edge_table_t {
   edge_row_t edge[8];
-  uint8_t in_use[3];  // the edges with something to filter, as bits, by colour component
+  uint8_t in_use[2];  // the edges with something to filter, as bits, for luma and chroma
   bool one_sided;     // some unit leaves a side alone
 };
 
@@ -30,9 +29,10 @@ struct edge_table_t {
 // table's rows have them.
 struct thresholds_t {
   struct entry_t {
-    uint16_t luma_tc[4];  // boundary strength 1 for the units in the index's bits, 0 for the others
-    uint16_t strong_luma_tc;  // boundary strength 2
-    uint16_t chroma_tc[2];    // Cb and Cr, of strength 2
+    // 0 to 3: boundary strength 1 for the units in the index's bits, 0 for the others; 4: strength
+    // 2
+    uint16_t luma_tc[5];
+    uint16_t chroma_tc[2];  // Cb and Cr, of strength 2
     uint16_t beta;
   };
   static constexpr int kZero = 64;  // where QP 0 stands
@@ -53,8 +53,12 @@ class EdgeDecisions {
   void run(const CtuContext& ctu, const CtuFilterPattern& pattern, const rect_t& area);
 
   edge_table_t table[2] = {};  // by edge_direction
+  int x0 = 0, y0 = 0;          // of the CTB
 
  private:
+  template <edge_direction D>
+  void decide(const CtuContext& ctu, const CtuFilterPattern& pattern, const rect_t& area);
+
   thresholds_t thresholds_;
 };
 

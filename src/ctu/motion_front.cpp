@@ -1,0 +1,88 @@
+#include "ctu/motion_front.h"
+
+#include "filter/deblock/motion_edges.h"
+
+namespace dec_hevc_core {
+
+void motion_front::start_slice(const Segment& segment) {
+  for (unsigned X = 0; X < 2; ++X) {
+    for (unsigned i = 0; i < segment.num_ref_idx[X]; ++i) ref_id_[X][1 + i] = segment.ref_id(X, i);
+  }
+}
+
+void motion_front::start_ctu(const CtuContext& ctu) {
+  ctu_ = &ctu;
+  first_diagonal_ = (ctu.x0 - ctu.y0) >> 2;
+  const CodingTree& tree = ctu.picture.coding_tree;
+  const int size = ctu.sps.ctb_width_in_units4;
+  const uint32_t above = ctu.ctb_addr - ctu.sps.PicWidthInCtbsY;
+  const motion_line_t front = line();
+  const motion_quad_t none = motion_quad_t::repeat({});
+  const auto take_unit = [&](int unit, uint8_t neighbour, uint32_t ctb_addr, int from) {
+    const bool available = ctu.available & neighbour;
+    front.store<1>(unit, available ? tree.far_borders(ctb_addr).load(from) : none);
+  };
+
+  if (ctu.available & CTB_LEFT) {
+    front.copy(-size, size, front, 0);
+  } else {
+    front.fill(-size, size, none);
+  }
+  take_unit(0, CTB_ABOVE_LEFT, above - 1, 0);
+  if (ctu.available & CTB_ABOVE) {
+    front.copy(1, size, tree.far_borders(above), 1 - size);
+  } else {
+    front.fill(1, size, none);
+  }
+  take_unit(size + 1, CTB_ABOVE_RIGHT, above + 1, 1 - size);
+}
+
+void motion_front::finish_ctu() {
+  const int size = ctu_->sps.ctb_width_in_units4;
+  ctu_->picture.coding_tree.far_borders(ctu_->ctb_addr).copy(1 - size, 2 * size, line(), 1 - size);
+}
+
+// The left or upper side of a block; position in the CTB and length are in units of 4 samples.
+template <edge_direction D>
+void motion_front::mark_edge(int x, int y, int length, const motion_quad_t& motion) {
+  constexpr bool kVertical = D == EDGE_VERTICAL;
+  const CodingTree& tree = ctu_->picture.coding_tree;
+  const int across = kVertical ? x : y, along = kVertical ? y : x;
+  if ((across | (ctu_->available & (kVertical ? CTB_LEFT : CTB_ABOVE))) == 0) [[unlikely]] {
+    // The other side may not be decoded yet: this is left to the filter.
+    if ((kVertical ? ctu_->ctb_x : ctu_->ctb_y) == 0) return;
+    tree.near_borders(ctu_->ctb_addr).fill(kVertical ? 1 - y - length : x, length, motion);
+    return;
+  }
+  const int first = kVertical ? x - 1 - y : x + 1 - y;
+  uint32_t marks = 0;
+  for (int i = 0; i < length; i += 4) {
+    marks |= motion_edges<D>(load_along<D>(line(), first, i), motion) << i;
+  }
+  tree.edges[ctu_->ctb_addr].mark[D][across] |= (marks & ((1u << length) - 1)) << along;
+}
+
+void motion_front::add(const prediction_block_t& block, pu_motion_t motion) {
+  for (unsigned X = 0; X < 2; ++X) motion.ref_id[X] = ref_id_[X][1 + motion.ref_idx[X]];
+  const motion_quad_t quad = motion_quad_t::repeat(motion);
+  const int x = (block.x - ctu_->x0) >> 2, y = (block.y - ctu_->y0) >> 2;
+  mark_edge<EDGE_VERTICAL>(x, y, block.height >> 2, quad);
+  mark_edge<EDGE_HORIZONTAL>(x, y, block.width >> 2, quad);
+  if (block.PartMode != PART_2Nx2N && block.partIdx == 0)
+    unit_corner_ = at(block.x - 1, block.y - 1);
+  advance(block.x, block.y, block.width, block.height, quad);
+
+  const CodingTree& tree = ctu_->picture.coding_tree;
+  const int left = (block.x + 15) & ~15, right = block.x + block.width;
+  for (int v = (block.y + 15) & ~15; v < block.y + block.height; v += 16) {
+    pu_motion_t* square = &tree.collocated_at(left, v);
+    for (int u = left; u < right; u += 16) *square++ = motion;
+  }
+}
+
+// Its edges have the strength 2, whatever the motion beside them.
+void motion_front::add_intra(const coding_unit_t& cu) {
+  advance(cu.x, cu.y, cu.size(), cu.size(), motion_quad_t::repeat({}));
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,50 @@
+#pragma once
+// The motion along the front between the decoded part of a CTB and the rest, which is all that
+// later blocks look at. The front is a staircase that every diagonal crosses once: so one record
+// for each diagonal of 4x4 units, that of its latest unit, holds all neighbours of the next block.
+
+#include "ctu/coding_unit.h"
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+class motion_front {
+ public:
+  // The segment holds P or B slice data.
+  void start_slice(const Segment& segment);
+  // If the CTU to the left is available, it must have been the one before.
+  void start_ctu(const CtuContext& ctu);
+  // Leaves with the picture what the CTUs to the right and below need.
+  void finish_ctu();
+
+  // At a position of the picture that is decoded and touches what is not; none beyond the borders
+  // of slice, tile and picture to the left and above.
+  pu_motion_t at(int x, int y) const { return line()[diagonal(x, y)]; }
+  // Above and left of a divided coding unit: its first block takes the front away from there.
+  pu_motion_t unit_corner() const { return unit_corner_; }
+
+  // Moves the front behind an inter block, marks the edges that its motion makes, and keeps that
+  // for later pictures.
+  void add(const prediction_block_t& block, pu_motion_t motion);
+  void add_intra(const coding_unit_t& cu);
+  // Only moves the front. Position and size are in luma samples.
+  void advance(int x, int y, int width, int height, const motion_quad_t& motion) {
+    line().fill(diagonal(x, y + height - 1), ((width + height) >> 2) - 1, motion);
+  }
+
+ private:
+  static constexpr int kBefore = 20, kPitch = 44;  // diagonals -17 to 17, and what vectors overlap
+
+  motion_line_t line() const { return {words_ + kBefore, kPitch}; }
+  int diagonal(int x, int y) const { return (x >> 2) - (y >> 2) - first_diagonal_; }
+  template <edge_direction D>
+  void mark_edge(int x, int y, int length, const motion_quad_t& motion);
+
+  const CtuContext* ctu_ = nullptr;
+  int first_diagonal_ = 0;                  // of the picture, through the CTB's corner
+  uint8_t ref_id_[2][1 + kMaxRefIdx] = {};  // by ref_idx + 1
+  pu_motion_t unit_corner_;
+  alignas(16) mutable uint32_t words_[3 * kPitch] = {};
+};
+
+}  // namespace dec_hevc_core
