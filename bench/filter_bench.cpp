@@ -76,12 +76,9 @@ void sao(benchmark::State& state) {
   const auto& table = sao_kernel_table<S>();
   for (auto _ : state) {
     const size_t first = 8 * kStride + 8;
-    if (state.range(0)) {
-      table.edge(to.data() + first, from.data() + first, kStride, kStride + 1, size, size, params,
-                 kDepth);
-    } else {
-      table.band(to.data() + first, from.data() + first, kStride, size, size, params, kDepth);
-    }
+    const sao_region_t<S> region = {
+        to.data() + first, from.data() + first, kStride, kStride, size, size, kDepth};
+    state.range(0) ? table.edge(region, params, kStride + 1) : table.band(region, params);
     benchmark::DoNotOptimize(to.data());
     benchmark::ClobberMemory();
   }

@@ -29,6 +29,7 @@ void run(benchmark::State& state, const inter_kernels_t<S>& kernels, inter_filte
   const inter_block_t<S> block = {picture.data() + 16 * kStride + 64,
                                   reference.data() + 16 * kStride + 71,
                                   kStride,
+                                  kStride,
                                   size,
                                   size,
                                   bit_depth,

@@ -93,7 +93,7 @@ void predict_ctb(benchmark::State& state) {
         y += (z >> (2 * bit + 1) & 1) << (bit + log2_size);
       }
       prepare_intra_reference<S>(ctu, 0, x, y, log2_size, *ref);
-      predict_intra_luma<S>(scene.picture.work_at<S>(0, x, y), stride, modes[next++ % 1024],
+      predict_intra_luma<S>(scene.picture.plane_at<S>(0, x, y), stride, modes[next++ % 1024],
                             log2_size, *ref, BitDepth, true);
     }
   }

@@ -300,6 +300,7 @@ class Schedule {
       const auto [boundary, ctb] = ready[s_.pick(0, static_cast<int>(ready.size()) - 1)];
       CtuContext ctu(*s_.picture, ctb);
       ctu.foreign = foreign(ctu);
+      ctu.picture_has_borders = queues_.size() > 1;
       if (boundary) {
         filter_->filter_ctu_boundary(ctu);
         std::erase(waiting, ctb);
@@ -367,8 +368,8 @@ class Schedule {
 void expect_equal(const FilterScene& scene, const PictureFilter& expected) {
   for (int c = 0; c < 3; ++c) {
     const plane_geometry_t& geometry = scene.picture->geometry(c);
-    for (int y = -geometry.margin_y; y < geometry.height + geometry.margin_y; ++y) {
-      for (int x = -geometry.margin_x; x < geometry.width + geometry.margin_x; ++x) {
+    for (int y = -geometry.margin; y < geometry.height + geometry.margin; ++y) {
+      for (int x = -geometry.margin; x < geometry.width + geometry.margin; ++x) {
         ASSERT_EQ(scene.result(c, x, y), expected.at(c, x, y))
             << "plane " << c << " at " << x << ", " << y;
       }

@@ -167,20 +167,17 @@ void FilterKernels::check_sao(int bit_depth) {
     const S* const from =
         source_memory_.place(random_.samples<S>(size + 2 * neighbour, bit_depth), at_end) +
         neighbour;
-    const std::vector<S> before(size, S{77});
-    S* const expected = plain_memory_.place(before, at_end);
-    S* const result = memory_.place(before, at_end);
-    if (edge_class < 4) {
-      plain.edge(expected, from, stride, neighbour, width, height, params, bit_depth);
-      kernels.edge(result, from, stride, neighbour, width, height, params, bit_depth);
-    } else if (edge_class == 4) {
-      plain.band(expected, from, stride, width, height, params, bit_depth);
-      kernels.band(result, from, stride, width, height, params, bit_depth);
-    } else {
-      plain.copy(expected, from, stride, width, height);
-      kernels.copy(result, from, stride, width, height);
-    }
-    ASSERT_TRUE(std::equal(expected, expected + size, result))
+    const int to_stride = width + random_.pick(0, 20);
+    const std::vector<S> before(static_cast<size_t>(height - 1) * to_stride + width, S{77});
+    const auto run = [&](const sao_kernels_t<S>& table, S* to) {
+      const sao_region_t<S> region = {to, from, to_stride, stride, width, height, bit_depth};
+      if (edge_class < 4) table.edge(region, params, neighbour);
+      if (edge_class == 4) table.band(region, params);
+      if (edge_class == 5) table.copy(region);
+      return std::vector<S>(to, to + before.size());
+    };
+    ASSERT_EQ(run(kernels, memory_.place(before, at_end)),
+              run(plain, plain_memory_.place(before, at_end)))
         << "class " << edge_class << ", " << width << "x" << height << ", " << bit_depth << " bits";
   }
 }

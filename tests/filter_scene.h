@@ -271,7 +271,7 @@ class FilterScene {
     const int lists = pick(1, 3);
     for (int list = 0; list < 2; ++list) {
       if (!(lists >> list & 1)) continue;
-      motion.ref_idx[list] = static_cast<int8_t>(pick(0, 3));
+      motion.ref_idx.set(list, pick(0, 3));
       motion.mv[list] = {static_cast<int16_t>(pick(-3, 3)), static_cast<int16_t>(pick(-3, 3))};
       if (chance(5)) motion.mv[list] = {static_cast<int16_t>(chance(50) ? 32767 : -32768), 0};
     }
@@ -301,7 +301,9 @@ class FilterScene {
     for (uint32_t ctb = 0; ctb < sps.PicSizeInCtbsY; ++ctb) {
       for (int c = 0; c < 3; ++c) {
         sao_params_t& params = picture->coding_tree.sao[ctb][c];
-        params.SaoTypeIdx = static_cast<uint8_t>(pick(0, 2));
+        const slice_segment_header_t& slice = picture->segments.of_ctb(ctb).header;
+        const bool on = c == 0 ? slice.slice_sao_luma_flag : slice.slice_sao_chroma_flag;
+        params.SaoTypeIdx = static_cast<uint8_t>(on ? pick(0, 2) : 0);
         params.sao_band_position = static_cast<uint8_t>(pick(0, 31));
         params.SaoEoClass = static_cast<uint8_t>(pick(0, 3));
         const int limit = (1 << (std::min(bit_depth(c), 10) - 5)) - 1;

@@ -182,6 +182,7 @@ void check_plain_kernels(std::initializer_list<int> bit_depths) {
       inter_block_t<S> block = {uni.at(0, 0),
                                 source.at(c.left(), c.above()),
                                 source.stride(),
+                                source.stride(),
                                 c.width,
                                 c.height,
                                 depth,
@@ -224,7 +225,8 @@ TEST(InterKernels, FourteenBitUniPredictionRounds) {
   uint16_t sample = 0;
   pred_intermediate_t unused;
   const inter_block_t<uint16_t> block = {
-      &sample, source + 1, 1, 1, 1, 14, chroma_filter_coeffs[0], chroma_filter_coeffs[1], &unused};
+      &sample, source + 1, 1, 1, 1, 1, 14, chroma_filter_coeffs[0], chroma_filter_coeffs[1],
+      &unused};
   table.words.predict[INTER_CHROMA][INTER_UNI][INTER_V](block);
   EXPECT_EQ(sample, 1);  // of 58 / 64
 }
@@ -256,6 +258,7 @@ void check_level(const level_t& level, std::initializer_list<int> bit_depths) {
           pred_intermediate_t actual_values = expected_values;
           inter_block_t<S> block = {expected.at(0, 0),
                                     source.at(c.left(), c.above()),
+                                    source.stride(),
                                     source.stride(),
                                     c.width,
                                     c.height,

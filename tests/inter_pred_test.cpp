@@ -34,9 +34,8 @@ class scene {
             *picture.plane_at<S>(plane, x, y) = static_cast<S>(random() & ((1 << bit_depth) - 1));
           }
         }
-        extend_margins(picture.plane_at<S>(plane, 0, 0), geometry,
-                       {0, 0, geometry.width, geometry.height});
       }
+      extend_margins(picture, {0, 0, width, height});
       picture.progress.finish();
     }
     for (unsigned list = 0; list < 2; ++list) {
@@ -55,7 +54,7 @@ class scene {
   }
 
   int sample(unsigned plane, int x, int y) const {
-    return *current.picture.work_at<S>(plane, x, y);
+    return *current.picture.plane_at<S>(plane, x, y);
   }
   std::vector<int> block(int x, int y, int width, int height) const {
     std::vector<int> samples;
@@ -152,10 +151,10 @@ void check_random_blocks(scene<S>& s, weighting_t weighting) {
     ++i;
     pu_motion_t motion;
     const unsigned lists = s.slice.is_b() ? s.random() % 3 + 1 : 1;
-    const int reach = i % 3 ? 400 : 32767;
+    const int reach = i % 3 == 0 ? 32767 : i % 3 == 1 ? 400 : 80;
     for (unsigned list = 0; list < 2; ++list) {
       if (!(lists >> list & 1)) continue;
-      motion.ref_idx[list] = static_cast<int8_t>(s.random() % 2);
+      motion.ref_idx.set(list, s.random() % 2);
       motion.mv[list] = {static_cast<int16_t>(s.between(-reach - 1, reach)),
                          static_cast<int16_t>(s.between(-reach - 1, reach))};
     }

@@ -48,7 +48,7 @@ std::vector<int> substitute(const CtuContext& ctu, unsigned plane, int x0, int y
     p.emplace_back();
     if (!is_available(ctu, x0 * scale, y0 * scale, xNbY, yNbY)) return;
     if (constrained && !(tree.cu_info[yNbY / 8 * tree.stride8 + xNbY / 8] & CU_INTRA)) return;
-    p.back() = *ctu.picture.work_at<S>(plane, x0 + x, y0 + y);
+    p.back() = *ctu.picture.plane_at<S>(plane, x0 + x, y0 + y);
   };
   for (int y = 2 * nTbS - 1; y >= -1; --y) add(-1, y);
   for (int x = 0; x < 2 * nTbS; ++x) add(x, -1);
@@ -108,7 +108,8 @@ void check_picture(unsigned ctb_log2_size, unsigned bit_depth, uint8_t slice_typ
     const plane_geometry_t& geometry = scene.picture.geometry(plane);
     for (int y = 0; y < geometry.height; ++y) {
       for (int x = 0; x < geometry.width; ++x) {
-        *scene.picture.work_at<S>(plane, x, y) = static_cast<S>(random() & ((1u << bit_depth) - 1));
+        *scene.picture.plane_at<S>(plane, x, y) =
+            static_cast<S>(random() & ((1u << bit_depth) - 1));
       }
     }
   }

@@ -24,19 +24,19 @@ namespace {
 mv_t mv(int x, int y) { return {static_cast<int16_t>(x), static_cast<int16_t>(y)}; }
 pu_motion_t L0(int ref_idx, int x, int y) {
   pu_motion_t motion;
-  motion.ref_idx[0] = static_cast<int8_t>(ref_idx);
+  motion.ref_idx.set(0, ref_idx);
   motion.mv[0] = mv(x, y);
   return motion;
 }
 pu_motion_t L1(int ref_idx, int x, int y) {
   pu_motion_t motion;
-  motion.ref_idx[1] = static_cast<int8_t>(ref_idx);
+  motion.ref_idx.set(1, ref_idx);
   motion.mv[1] = mv(x, y);
   return motion;
 }
 pu_motion_t Bi(const pu_motion_t& l0, const pu_motion_t& l1) {
   pu_motion_t motion = l0;
-  motion.ref_idx[1] = l1.ref_idx[1];
+  motion.ref_idx.set(1, l1.ref_idx[1]);
   motion.mv[1] = l1.mv[1];
   return motion;
 }
@@ -102,7 +102,7 @@ class decoding_order_check {
     const bool inside = x >= 0 && y >= 0 && x < scene_.sps.pic_width_in_luma_samples &&
                         y < scene_.sps.pic_height_in_luma_samples;
     const bool available = inside && at(x, y).group == group_;
-    ASSERT_EQ(fetch_neighbour_motion(ctu, front_, block, position),
+    ASSERT_EQ(front_[find_neighbour(ctu, front_, block, position)],
               available ? at(x, y).motion : kNone)
         << "block " << block.x << ',' << block.y << ' ' << block.width << 'x' << block.height
         << " part " << int{block.partIdx} << " position " << position;

@@ -37,8 +37,11 @@ struct picture_fixture {
     picture.bind(vps, sps, pps);
     picture.begin();
     for (uint32_t ctb_addr = 0; ctb_addr < sps.PicSizeInCtbsY; ++ctb_addr) {
-      picture.blank_ctb(ctb_addr);
       picture.coding_tree.conceal_ctb(sps, ctb_addr);
+    }
+    for (unsigned plane = 0; plane < 3; ++plane) {
+      const plane_geometry_t& geometry = picture.geometry(plane);
+      std::memset(picture.planes[plane], 0, geometry.offset(0, geometry.height));
     }
     picture.PicOrderCntVal = PicOrderCntVal;
   }

@@ -115,19 +115,20 @@ struct cabac_engine_t {
     const context_variable_t* const successors = context.successors();
     const uint64_t range_lps = context.range_lps(range);
     uint64_t successor = successors[0].bits;
-    uint64_t difference = value;
-    range -= range_lps;
+    uint64_t new_range = range - range_lps, new_value = value, difference = value;
     // Compilers make a branch of whatever says this in C++.
     __asm__(
         "subq %[range], %[difference]\n\t"
         "cmovaeq %[range_lps], %[range]\n\t"
         "cmovaeq %[difference], %[value]\n\t"
         "cmovaeq %[successor_lps], %[successor]"
-        : [difference] "+&r"(difference), [value] "+&r"(value), [range] "+&r"(range),
+        : [difference] "+&r"(difference), [value] "+&r"(new_value), [range] "+&r"(new_range),
           [successor] "+&r"(successor)
         : [range_lps] "r"(range_lps), [successor_lps] "m"(successors[1].bits)
         : "cc");
     context.bits = successor;
+    range = new_range;
+    value = new_value;
     renormalise();
     return context_variable_t{successor}.last_bin();
   }
@@ -135,7 +136,7 @@ struct cabac_engine_t {
   uint32_t decode_bypass() {
     const uint64_t half = range >> 1;
     const bool bin = value >= half;
-    value -= bin ? half : 0;
+    value -= half & -uint64_t{bin};
     consume(1);
     return bin;
   }

@@ -1,22 +1,47 @@
 #include "ctu/coding_unit_syntax.h"
 
+#include <algorithm>
+
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
+namespace {
 
+unsigned leading_ones(uint32_t peeked_bins) {
+  return static_cast<unsigned>(__builtin_clz(~(peeked_bins << (32 - cabac_engine_t::kPeekedBins))));
+}
+
+}  // namespace
+
+// Both count the ones at once among the bins that can be peeked at.
 unsigned decode_tu_bypass(cabac_t& cabac, unsigned cMax) {
+  constexpr unsigned kStep = 16;
   unsigned value = 0;
-  while (value < cMax && cabac.decode_bypass()) ++value;
-  return value;
+  for (;;) {
+    const unsigned limit = std::min(cMax - value, kStep);
+    const uint32_t bins = cabac.engine.peek_bypass();
+    const unsigned ones = std::min(leading_ones(bins), limit);
+    const unsigned length = std::min(ones + 1, limit);
+    cabac.engine.skip_bypass(bins >> (cabac_engine_t::kPeekedBins - length), length);
+    value += ones;
+    if (ones < kStep) return value;
+  }
 }
 
 uint32_t decode_exp_golomb_bypass(cabac_t& cabac, unsigned k) {
-  uint32_t value = 0;
-  while (cabac.decode_bypass()) {
-    value += 1u << k;
-    if (++k == 32) raise_syntax_error();
+  const uint32_t bins = cabac.engine.peek_bypass();
+  unsigned ones = leading_ones(bins);
+  uint32_t suffix;
+  if (const unsigned length = 2 * ones + 1 + k; length <= cabac_engine_t::kPeekedBins) {
+    const uint32_t code = bins >> (cabac_engine_t::kPeekedBins - length);
+    cabac.engine.skip_bypass(code, length);
+    suffix = code & ((1u << (ones + k)) - 1);
+  } else {
+    ones = decode_tu_bypass(cabac, 32 - k);
+    if (ones + k == 32) raise_syntax_error();
+    suffix = cabac.decode_bypass_bins(ones + k);
   }
-  return value + cabac.decode_bypass_bins(k);
+  return (((1u << ones) - 1) << k) + suffix;
 }
 
 part_mode decode_part_mode(cabac_t& cabac, bool intra, unsigned log2_size, bool smallest,
@@ -81,7 +106,8 @@ mv_t decode_mvd(cabac_t& cabac) {
   const auto component = [&](bool nonzero, bool large) -> int16_t {
     if (!nonzero) return 0;
     const uint32_t magnitude = large ? decode_exp_golomb_bypass(cabac, 1) + 2 : 1;
-    return static_cast<int16_t>(cabac.decode_bypass() ? -magnitude : magnitude);
+    const uint32_t negative = cabac.decode_bypass();
+    return static_cast<int16_t>((magnitude ^ -negative) + negative);
   };
   mv_t mvd;
   mvd.x = component(nonzero_x, large_x);

@@ -30,6 +30,9 @@ struct CtuContext {
   // Left, above-left and above neighbours that another task decodes: their samples and records may
   // be touched in the boundary pass of the filter only.
   uint8_t foreign = 0;
+  // Some CTU of the picture may have such neighbours.
+  bool picture_has_borders = false;
+  plane_view_t work;  // where the CTU is decoded and deblocked
   // Who waits when something isn't ready (CtuProgress::wait); null on the caller's thread.
   SwitchingTask* task = nullptr;
 };

@@ -135,11 +135,11 @@ template <class L, class C>
 template <class S>
 void CtuDecoder<L, C>::reconstruct_block(unsigned cIdx, int x, int y, unsigned log2_size,
                                          unsigned mode, bool coded) {
-  S* const dst = ctu_->picture.template work_at<S>(cIdx, x, y);
+  S* const dst = ctu_->work.template at<S>(cIdx, x, y);
   if (coded) decode_residual(cIdx, log2_size, mode);
   if (cu_.intra || coded) inter_prediction_.finish<L, C>();
   if (cu_.intra) predict_intra(dst, cIdx, x, y, log2_size, mode);
-  if (coded) residual_.add_residual(dst, ctu_->picture.geometry(cIdx).stride);
+  if (coded) residual_.add_residual(dst, ctu_->work.stride[cIdx]);
 }
 
 template <class L, class C>
@@ -147,7 +147,7 @@ template <class S>
 void CtuDecoder<L, C>::predict_intra(S* dst, unsigned cIdx, int x, int y, unsigned log2_size,
                                      unsigned mode) {
   const sps_t& sps = ctu_->sps;
-  const ptrdiff_t stride = ctu_->picture.geometry(cIdx).stride;
+  const ptrdiff_t stride = ctu_->work.stride[cIdx];
   intra_ref_buffer_t<S> ref;
   prepare_intra_reference(*ctu_, cIdx, x, y, log2_size, ref);
   if (cIdx == 0) {
@@ -171,18 +171,17 @@ void read_pcm_block(bit_reader_t& reader, S* dst, ptrdiff_t stride, int size, un
 template <class L, class C>
 void CtuDecoder<L, C>::read_pcm_samples() {
   const sps_t& sps = ctu_->sps;
-  const picture_c& picture = ctu_->picture;
+  const plane_view_t& work = ctu_->work;
   const uint8_t* const data = cabac.position();
   const uint8_t* const end = cabac.end();
   if (data >= end) raise_syntax_error();
   bit_reader_t reader(data, static_cast<uint32_t>(end - data));
 
-  read_pcm_block(reader, picture.work_at<L>(0, cu_.x, cu_.y), picture.geometry(0).stride,
-                 cu_.size(), sps.PcmBitDepthY, sps.BitDepthY);
+  read_pcm_block(reader, work.at<L>(0, cu_.x, cu_.y), work.stride[0], cu_.size(), sps.PcmBitDepthY,
+                 sps.BitDepthY);
   for (unsigned plane = 1; plane < 3; ++plane) {
-    read_pcm_block(reader, picture.work_at<C>(plane, cu_.x >> 1, cu_.y >> 1),
-                   picture.geometry(plane).stride, cu_.size() >> 1, sps.PcmBitDepthC,
-                   sps.BitDepthC);
+    read_pcm_block(reader, work.at<C>(plane, cu_.x >> 1, cu_.y >> 1), work.stride[plane],
+                   cu_.size() >> 1, sps.PcmBitDepthC, sps.BitDepthC);
   }
   if (reader.byte_position() >= reader.size()) raise_syntax_error();
   cabac.start(data + reader.byte_position(), end);

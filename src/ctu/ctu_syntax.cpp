@@ -149,7 +149,7 @@ pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, b
       if (!(X == 1 && lists == PRED_BI && header.mvd_l1_zero_flag)) mvd = decode_mvd(cabac);
       const bool mvp_flag = cabac.decode_decision(CTX_MVP_FLAG);
       const mv_t mvp = candidates_.derive_mvp(block, neighbours, X, ref_idx, mvp_flag);
-      motion.ref_idx[X] = static_cast<int8_t>(ref_idx);
+      motion.ref_idx.set(X, ref_idx);
       motion.mv[X].x = static_cast<int16_t>(mvp.x + mvd.x);
       motion.mv[X].y = static_cast<int16_t>(mvp.y + mvd.y);
     }

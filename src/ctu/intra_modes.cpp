@@ -1,7 +1,7 @@
 #include "ctu/intra_modes.h"
 
 #include <algorithm>
-#include <type_traits>
+#include <cstring>
 
 #include "ctu/coding_unit_syntax.h"
 
@@ -12,33 +12,28 @@ void intra_mode_border::start_ctu(bool left_available) {
   if (!left_available) std::fill(std::begin(left_), std::end(left_), INTRA_DC);
 }
 
-// Sizes are few, and as constants they save the calls of memset.
 void intra_mode_border::store(unsigned x, unsigned y, unsigned size, uint8_t mode) {
-  const auto fill = [&](auto constant) {
-    std::fill_n(left_ + y, constant(), mode);
-    std::fill_n(above_ + x, constant(), mode);
+  using bytes_t = uint8_t __attribute__((vector_size(16)));
+  constexpr bytes_t kIndex = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  const auto fill = [&](uint8_t(&side)[16], unsigned first) {
+    bytes_t modes;
+    std::memcpy(&modes, side, sizeof modes);
+    modes = kIndex - static_cast<uint8_t>(first) < static_cast<uint8_t>(size) ? bytes_t{} + mode
+                                                                              : modes;
+    std::memcpy(side, &modes, sizeof modes);
   };
-  switch (size) {
-    case 1:
-      return fill(std::integral_constant<int, 1>());
-    case 2:
-      return fill(std::integral_constant<int, 2>());
-    case 4:
-      return fill(std::integral_constant<int, 4>());
-    case 8:
-      return fill(std::integral_constant<int, 8>());
-    default:
-      return fill(std::integral_constant<int, 16>());
-  }
+  fill(left_, y);
+  fill(above_, x);
 }
 
 void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[3]) {
   if (left != above) {
     candModeList[0] = left;
     candModeList[1] = above;
-    candModeList[2] = left != INTRA_PLANAR && above != INTRA_PLANAR ? INTRA_PLANAR
-                      : left != INTRA_DC && above != INTRA_DC       ? INTRA_DC
-                                                                    : INTRA_VERTICAL;
+    // The first of planar, DC and vertical that is neither of them.
+    const uint64_t taken = uint64_t{1} << left | uint64_t{1} << above;
+    candModeList[2] = static_cast<uint8_t>(
+        __builtin_ctzll(~taken & (1 << INTRA_PLANAR | 1 << INTRA_DC | 1 << INTRA_VERTICAL)));
   } else if (left > INTRA_DC) {
     candModeList[0] = left;
     candModeList[1] = 2 + (left + 29) % 32;
@@ -55,8 +50,10 @@ namespace {
 uint8_t decode_luma_mode(cabac_t& cabac, bool predicted, uint8_t (&candModeList)[3]) {
   if (predicted) return candModeList[decode_tu_bypass(cabac, 2)];
   uint8_t mode = static_cast<uint8_t>(cabac.decode_bypass_bins(5));
-  std::sort(std::begin(candModeList), std::end(candModeList));
-  for (const uint8_t candidate : candModeList) mode += mode >= candidate;
+  const auto [a, b, c] = candModeList;
+  const int least = std::min({a, b, c}), greatest = std::max({a, b, c});
+  for (const int candidate : {least, a + b + c - least - greatest, greatest})
+    mode += mode >= candidate;
   return mode;
 }
 

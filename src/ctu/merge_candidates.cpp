@@ -14,7 +14,7 @@ pu_motion_t motion_candidates::derive_merge_motion(const coding_unit_t& cu,
   pu_motion_t motion = select_merge_candidate(
       shared ? prediction_block_t{cu.x, cu.y, 8, 8, PART_2Nx2N, block.partIdx} : block, merge_idx);
   if (block.is_8x4_or_4x8() && motion.ref_idx[0] >= 0) {
-    motion.ref_idx[1] = -1;
+    motion.ref_idx.set(1, -1);
     motion.mv[1] = {};
   }
   return motion;
@@ -25,8 +25,6 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
   const CtuContext& ctu = *ctu_;
   const Segment& segment = *segment_;
   const unsigned region = ctu.pps.Log2ParMrgLevel;
-  pu_motion_t candidates[4];  // those before the one asked for
-  unsigned count = 0;
 
   // A second block that took over the first one's motion would have been coded as one with it.
   const bool beside_first =
@@ -36,41 +34,32 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
       block.partIdx == 1 &&
       (block.PartMode == PART_2NxN || block.PartMode == PART_2NxnU || block.PartMode == PART_2NxnD);
 
-  const auto fetch = [&](neighbour_position position) {
-    return fetch_neighbour_motion(ctu, front, block, position, region);
+  const auto find = [&](neighbour_position position) {
+    return find_neighbour(ctu, front, block, position, region);
   };
-  const pu_motion_t a1 = beside_first ? pu_motion_t{} : fetch(NEIGHBOUR_A1);
-  if (a1.is_inter()) {
-    if (merge_idx == count) return a1;
-    candidates[count++] = a1;
-  }
-  const pu_motion_t b1 = below_first ? pu_motion_t{} : fetch(NEIGHBOUR_B1);
-  if (b1.is_inter() && b1 != a1) {
-    if (merge_idx == count) return b1;
-    candidates[count++] = b1;
-  }
-  const pu_motion_t b0 = fetch(NEIGHBOUR_B0);
-  if (b0.is_inter() && b0 != b1) {
-    if (merge_idx == count) return b0;
-    candidates[count++] = b0;
-  }
-  const pu_motion_t a0 = fetch(NEIGHBOUR_A0);
-  if (a0.is_inter() && a0 != a1) {
-    if (merge_idx == count) return a0;
-    candidates[count++] = a0;
-  }
-  if (count < 4) {
-    const pu_motion_t b2 = fetch(NEIGHBOUR_B2);
-    if (b2.is_inter() && b2 != a1 && b2 != b1) {
-      if (merge_idx == count) return b2;
-      candidates[count++] = b2;
-    }
-  }
+  // Without branches: what the neighbours hold can't be foreseen.
+  int spatial[5];
+  unsigned count = 0;
+  const auto offer = [&](int record, bool is_new) {
+    spatial[count] = record;
+    count += front.is_inter(record) & is_new;
+  };
+  const int a1 = front.select(!beside_first, find(NEIGHBOUR_A1));
+  const int b1 = front.select(!below_first, find(NEIGHBOUR_B1));
+  offer(a1, true);
+  offer(b1, front.differ(b1, a1));
+  if (merge_idx < count) return front[spatial[merge_idx]];
+  const int b0 = find(NEIGHBOUR_B0), a0 = find(NEIGHBOUR_A0), b2 = find(NEIGHBOUR_B2);
+  offer(b0, front.differ(b0, b1));
+  offer(a0, front.differ(a0, a1));
+  const bool has_room = count < 4, unlike_a1 = front.differ(b2, a1),
+             unlike_b1 = front.differ(b2, b1);
+  offer(b2, has_room & unlike_a1 & unlike_b1);
+  if (merge_idx < count) return front[spatial[merge_idx]];
 
-  pu_motion_t first_references;
-  first_references.ref_idx[0] = 0;
-  first_references.ref_idx[1] = segment.is_b() ? 0 : -1;
-  const pu_motion_t temporal = derive_temporal_mv(block, first_references);
+  pu_motion_t candidates[4];  // those before the one asked for
+  for (unsigned i = 0; i < count; ++i) candidates[i] = front[spatial[i]];
+  const pu_motion_t temporal = derive_temporal_mv(block, {{}, {0, segment.is_b() ? 0 : -1}});
   if (temporal.is_inter()) {
     if (merge_idx == count) return temporal;
     candidates[count++] = temporal;
@@ -88,11 +77,7 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
           l0.mv[0] == l1.mv[1]) {
         continue;
       }
-      pu_motion_t combined;
-      combined.mv[0] = l0.mv[0];
-      combined.mv[1] = l1.mv[1];
-      combined.ref_idx[0] = l0.ref_idx[0];
-      combined.ref_idx[1] = l1.ref_idx[1];
+      const pu_motion_t combined = {{l0.mv[0], l1.mv[1]}, {l0.ref_idx[0], l1.ref_idx[1]}};
       if (merge_idx == count) return combined;
       candidates[count++] = combined;
     }
@@ -102,10 +87,8 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
   const unsigned numRefIdx = segment.is_b()
                                  ? std::min(segment.num_ref_idx[0], segment.num_ref_idx[1])
                                  : segment.num_ref_idx[0];
-  pu_motion_t zero;
-  zero.ref_idx[0] = zeroIdx < numRefIdx ? static_cast<int8_t>(zeroIdx) : 0;
-  zero.ref_idx[1] = segment.is_b() ? zero.ref_idx[0] : -1;
-  return zero;
+  const int ref_idx = zeroIdx < numRefIdx ? static_cast<int>(zeroIdx) : 0;
+  return {{}, {ref_idx, segment.is_b() ? ref_idx : -1}};
 }
 
 }  // namespace dec_hevc_core

@@ -44,7 +44,8 @@ void motion_front::finish_ctu() {
 
 // The left or upper side of a block; position in the CTB and length are in units of 4 samples.
 template <edge_direction D>
-void motion_front::mark_edge(int x, int y, int length, const motion_quad_t& motion) {
+[[gnu::always_inline]] inline void motion_front::mark_edge(int x, int y, int length,
+                                                           const motion_quad_t& motion) {
   constexpr bool kVertical = D == EDGE_VERTICAL;
   const CodingTree& tree = ctu_->picture.coding_tree;
   const int across = kVertical ? x : y, along = kVertical ? y : x;
@@ -63,13 +64,15 @@ void motion_front::mark_edge(int x, int y, int length, const motion_quad_t& moti
 }
 
 void motion_front::add(const prediction_block_t& block, pu_motion_t motion) {
-  for (unsigned X = 0; X < 2; ++X) motion.ref_id[X] = ref_id_[X][1 + motion.ref_idx[X]];
+  const uint32_t ids = ref_id_[0][1 + motion.ref_idx[0]] | ref_id_[1][1 + motion.ref_idx[1]] << 8;
+  motion.ref_idx.word = (motion.ref_idx.word & 0xFFFF) | ids << 16;
   const motion_quad_t quad = motion_quad_t::repeat(motion);
   const int x = (block.x - ctu_->x0) >> 2, y = (block.y - ctu_->y0) >> 2;
   mark_edge<EDGE_VERTICAL>(x, y, block.height >> 2, quad);
   mark_edge<EDGE_HORIZONTAL>(x, y, block.width >> 2, quad);
-  if (block.PartMode != PART_2Nx2N && block.partIdx == 0)
-    unit_corner_ = at(block.x - 1, block.y - 1);
+  if (block.PartMode != PART_2Nx2N && block.partIdx == 0) {
+    line().store<1>(kUnitCorner, line().load(x - y));
+  }
   advance(block.x, block.y, block.width, block.height, quad);
 
   const CodingTree& tree = ctu_->picture.coding_tree;

@@ -10,6 +10,8 @@ namespace dec_hevc_core {
 
 class motion_front {
  public:
+  motion_front() { line().store<1>(kNone, motion_quad_t::repeat({})); }
+
   // The segment holds P or B slice data.
   void start_slice(const Segment& segment);
   // If the CTU to the left is available, it must have been the one before.
@@ -17,11 +19,21 @@ class motion_front {
   // Leaves with the picture what the CTUs to the right and below need.
   void finish_ctu();
 
-  // At a position of the picture that is decoded and touches what is not; none beyond the borders
-  // of slice, tile and picture to the left and above.
-  pu_motion_t at(int x, int y) const { return line()[diagonal(x, y)]; }
-  // Above and left of a divided coding unit: its first block takes the front away from there.
-  pu_motion_t unit_corner() const { return unit_corner_; }
+  // The record of a position of the picture that is decoded and touches what is not. It has no
+  // motion beyond the borders of slice, tile and picture to the left and above.
+  int diagonal(int x, int y) const { return (x >> 2) - (y >> 2) - first_diagonal_; }
+  // Two further records: one without motion, and the one above and left of a divided coding unit,
+  // from where its first block takes the front away.
+  static constexpr int kNone = 22, kUnitCorner = 23;
+  static int select(bool usable, int record) { return kNone + ((record - kNone) & -int{usable}); }
+  pu_motion_t operator[](int record) const { return line()[record]; }
+  bool is_inter(int record) const { return (*this)[record].is_inter(); }
+  bool differ(int a, int b) const {
+    const auto word = [&](int i) {
+      return line().words[i * kPitch + a] ^ line().words[i * kPitch + b];
+    };
+    return (word(0) | word(1) | word(2)) != 0;
+  }
 
   // Moves the front behind an inter block, marks the edges that its motion makes, and keeps that
   // for later pictures.
@@ -33,17 +45,16 @@ class motion_front {
   }
 
  private:
-  static constexpr int kBefore = 20, kPitch = 44;  // diagonals -17 to 17, and what vectors overlap
+  static constexpr int kBefore = 20,
+                       kPitch = 44;  // diagonals -17 to 17, what vectors overlap, the others
 
   motion_line_t line() const { return {words_ + kBefore, kPitch}; }
-  int diagonal(int x, int y) const { return (x >> 2) - (y >> 2) - first_diagonal_; }
   template <edge_direction D>
   void mark_edge(int x, int y, int length, const motion_quad_t& motion);
 
   const CtuContext* ctu_ = nullptr;
   int first_diagonal_ = 0;                  // of the picture, through the CTB's corner
   uint8_t ref_id_[2][1 + kMaxRefIdx] = {};  // by ref_idx + 1
-  pu_motion_t unit_corner_;
   alignas(16) mutable uint32_t words_[3 * kPitch] = {};
 };
 

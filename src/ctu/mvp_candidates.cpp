@@ -5,7 +5,7 @@ namespace dec_hevc_core {
 
 mvp_neighbours_t motion_candidates::fetch_mvp_neighbours(const prediction_block_t& block) const {
   const auto fetch = [&](neighbour_position position) {
-    return fetch_neighbour_motion(*ctu_, front, block, position);
+    return front[find_neighbour(*ctu_, front, block, position)];
   };
   return {{fetch(NEIGHBOUR_A0), fetch(NEIGHBOUR_A1)},
           {fetch(NEIGHBOUR_B0), fetch(NEIGHBOUR_B1), fetch(NEIGHBOUR_B2)}};
@@ -69,7 +69,7 @@ mv_t motion_candidates::derive_mvp(const prediction_block_t& block,
   // The temporal candidate is the next one, zero vectors fill the list.
   if (count < mvp_flag) return {};
   pu_motion_t target;
-  target.ref_idx[X] = static_cast<int8_t>(ref_idx);
+  target.ref_idx.set(X, ref_idx);
   return derive_temporal_mv(block, target).mv[X];
 }
 

@@ -15,7 +15,7 @@ enum neighbour_position { NEIGHBOUR_A0, NEIGHBOUR_A1, NEIGHBOUR_B0, NEIGHBOUR_B1
 // Z-scan index of the 8x8 unit that holds a position in a CTB.
 inline unsigned z_index(int x, int y) {
   static constexpr uint8_t kSpread[8] = {0, 1, 4, 5, 16, 17, 20, 21};
-  return kSpread[x >> 3] | kSpread[y >> 3] << 1;
+  return kSpread[x >> 3 & 7] | kSpread[y >> 3 & 7] << 1;
 }
 
 // Whether the position below-left or above-right of a block has had its turn. The other positions
@@ -29,34 +29,35 @@ inline bool precedes(const CtuContext& ctu, const prediction_block_t& block,
   const int ctb_size = ctu.sps.CtbSizeY;
   switch (position) {
     case NEIGHBOUR_A0:
-      if (bottom >= ctb_size || ctu.y0 + bottom >= ctu.sps.pic_height_in_luma_samples) return false;
-      return x == 0 || z_index(x - 1, bottom) < z_index(x, y);
+      return (bottom < ctb_size) & (ctu.y0 + bottom < ctu.sps.pic_height_in_luma_samples) &
+             ((x == 0) | (z_index(x - 1, bottom) < z_index(x, y)));
     case NEIGHBOUR_B0:
-      if (ctu.x0 + right >= ctu.sps.pic_width_in_luma_samples) return false;
-      return y == 0 || (right < ctb_size && z_index(right, y - 1) < z_index(x, y));
+      return (ctu.x0 + right < ctu.sps.pic_width_in_luma_samples) &
+             ((y == 0) | ((right < ctb_size) & (z_index(right, y - 1) < z_index(x, y))));
     default:
       return true;
   }
 }
 
-// The motion at the position; none when it isn't available, or when it lies in the same square of
-// 1 << log2_merge_region samples as the block, whose merge candidates are derived in parallel. For
-// motion vector prediction that square is a single 4x4 unit: no neighbour is in it.
-inline pu_motion_t fetch_neighbour_motion(const CtuContext& ctu, const motion_front& front,
-                                          const prediction_block_t& block,
-                                          neighbour_position position,
-                                          unsigned log2_merge_region = 2) {
-  if (!precedes(ctu, block, position)) return {};
+// The front's record for the position; the one without motion when it isn't available, or when it
+// lies in the same square of 1 << log2_merge_region samples as the block, whose merge candidates
+// are derived in parallel. For motion vector prediction that square is a single 4x4 unit: no
+// neighbour is in it.
+inline int find_neighbour(const CtuContext& ctu, const motion_front& front,
+                          const prediction_block_t& block, neighbour_position position,
+                          unsigned log2_merge_region = 2) {
   const int x = position == NEIGHBOUR_B0   ? block.x + block.width
                 : position == NEIGHBOUR_B1 ? block.x + block.width - 1
                                            : block.x - 1;
   const int y = position == NEIGHBOUR_A0   ? block.y + block.height
                 : position == NEIGHBOUR_A1 ? block.y + block.height - 1
                                            : block.y - 1;
-  if (log2_merge_region > 2 && ((x ^ block.x) | (y ^ block.y)) >> log2_merge_region == 0) return {};
+  const bool usable =
+      precedes(ctu, block, position) & (((x ^ block.x) | (y ^ block.y)) >> log2_merge_region != 0);
   // The second block of a unit with shared candidates stands for the whole unit.
-  const bool shares = block.PartMode == PART_2Nx2N && block.partIdx == 1;
-  return position == NEIGHBOUR_B2 && shares ? front.unit_corner() : front.at(x, y);
+  const bool shares =
+      position == NEIGHBOUR_B2 && block.PartMode == PART_2Nx2N && block.partIdx == 1;
+  return front.select(usable, shares ? front.kUnitCorner : front.diagonal(x, y));
 }
 
 }  // namespace dec_hevc_core

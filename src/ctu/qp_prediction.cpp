@@ -15,17 +15,19 @@ int8_t predict_qp_y(const CtuContext& ctu, int x, int y, int8_t qPY_PREV) {
 int8_t derive_qp_y(int8_t qPY_PRED, int32_t CuQpDeltaVal, unsigned QpBdOffsetY) {
   const int offset = static_cast<int>(QpBdOffsetY);
   const int modulus = 52 + offset;
-  int64_t qp = (int64_t{qPY_PRED} + CuQpDeltaVal + 52 + 2 * offset) % modulus;
-  if (qp < 0) qp += modulus;
+  int64_t qp = int64_t{qPY_PRED} + CuQpDeltaVal + offset;
+  if (qp < 0 || qp >= modulus) qp = (qp % modulus + modulus) % modulus;
   return static_cast<int8_t>(qp - offset);
 }
 
+int chroma_qp(int qPi) {
+  static constexpr uint8_t kLess[15] = {0, 1, 1, 1, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6};  // from 29 on
+  return qPi - kLess[std::clamp(qPi - 29, 0, 14)];
+}
+
 int8_t derive_qp_c(int8_t QpY, int offset, unsigned QpBdOffsetC) {
-  static constexpr int8_t kQpC[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
   const int bd_offset = static_cast<int>(QpBdOffsetC);
-  const int qPi = std::clamp(QpY + offset, -bd_offset, 57);
-  const int qp = qPi < 30 ? qPi : qPi < 44 ? kQpC[qPi - 30] : qPi - 6;
-  return static_cast<int8_t>(qp + bd_offset);
+  return static_cast<int8_t>(chroma_qp(std::clamp(QpY + offset, -bd_offset, 57)) + bd_offset);
 }
 
 }  // namespace dec_hevc_core

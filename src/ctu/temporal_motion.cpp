@@ -14,7 +14,7 @@ pu_motion_t motion_candidates::derive_temporal_mv(const prediction_block_t& bloc
     for (unsigned X = 0; X < 2; ++X) {
       if (motion.ref_idx[X] >= 0 && result.ref_idx[X] < 0 &&
           select_collocated_mv(collocated, X, motion.ref_idx[X], result.mv[X])) {
-        result.ref_idx[X] = motion.ref_idx[X];
+        result.ref_idx.set(X, motion.ref_idx[X]);
       }
     }
   };

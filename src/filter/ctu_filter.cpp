@@ -7,10 +7,6 @@
 namespace dec_hevc_core {
 namespace {
 
-// How far behind the CTU's right and lower edge the filters stay, in luma samples.
-constexpr int kDeblockingLag = 4;
-constexpr int kSaoLag = 8;
-
 // L and C are the sample types of luma and chroma.
 template <class L, class C>
 class CtuFilter final : public BaseCtuFilter {
@@ -21,26 +17,26 @@ class CtuFilter final : public BaseCtuFilter {
  private:
   void filter(const CtuContext& ctu, bool boundary_pass) {
     const picture_c& picture = ctu.picture;
-    const CtuFilterPattern pattern(ctu);
-    const FilterAreas final_areas(ctu, kSaoLag, boundary_pass);
-    for (const rect_t& area : final_areas) {
-      if (picture.work[0] == picture.planes[0]) break;
+    const FilterAreas finished = final_areas(ctu, boundary_pass);
+    const bool sao = ctu.work.origin[0] != picture.planes[0];
+    for (const rect_t& area : finished) {
+      if (!sao) break;
       prefetch<L>(picture, 0, area);
       prefetch<C>(picture, 1, area);
       prefetch<C>(picture, 2, area);
     }
     if (picture.deblocking_on) {
-      for (const rect_t& area : FilterAreas(ctu, kDeblockingLag, boundary_pass)) {
+      const CtuFilterPattern pattern(ctu);
+      for (const rect_t& area : FilterAreas(ctu, kDeblockingLag, kDeblockingLag, boundary_pass)) {
         edges_.run(ctu, pattern, area);
-        deblock_plane<L>(picture, edges_, 0, area);
-        deblock_plane<C>(picture, edges_, 1, area);
-        deblock_plane<C>(picture, edges_, 2, area);
+        deblock_plane<L>(ctu, edges_, 0, area);
+        deblock_plane<C>(ctu, edges_, 1, area);
+        deblock_plane<C>(ctu, edges_, 2, area);
       }
     }
-    for (const rect_t& area : final_areas) {
-      finish_plane<L>(ctu, pattern, 0, area);
-      finish_plane<C>(ctu, pattern, 1, area);
-      finish_plane<C>(ctu, pattern, 2, area);
+    for (const rect_t& area : finished) {
+      if (sao) apply_sao<L, C>(ctu, area);
+      extend_margins(picture, area);
     }
   }
 
@@ -51,15 +47,6 @@ class CtuFilter final : public BaseCtuFilter {
     const ptrdiff_t stride = picture.geometry(plane).stride;
     const S* row = picture.plane_at<S>(plane, x + width - 1, y);
     for (int i = 0; i < height; ++i, row += stride) __builtin_prefetch(row, 1);
-  }
-
-  template <class S>
-  static void finish_plane(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned plane,
-                           const rect_t& area) {
-    const picture_c& picture = ctu.picture;
-    if (picture.work[plane] != picture.planes[plane]) apply_sao<S>(ctu, pattern, plane, area);
-    extend_margins(picture.plane_at<S>(plane, 0, 0), picture.geometry(plane),
-                   plane == 0 ? area : halved(area));
   }
 
   EdgeDecisions edges_;

@@ -1,11 +1,12 @@
 #pragma once
 // The in-loop filters of one CTU: deblocking, then SAO with the picture's margins.
 
-#include <memory>
-
 #include "ctu/ctu_context.h"
 
 namespace dec_hevc_core {
+
+// How far behind a CTU's right and lower edge deblocking stays, in luma samples.
+constexpr int kDeblockingLag = 4;
 
 class BaseCtuFilter {
  public:

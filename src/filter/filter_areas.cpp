@@ -18,7 +18,7 @@ struct strips_t {
 // between near and far needs two strips.
 strips_t strips(int start, int ctb_size, int end, int lag, bool divide) {
   const int stop = start + ctb_size >= end ? end : start + ctb_size - lag;
-  if (start == 0) return {{{0, stop, false}}, 1};
+  if (start == 0) return {{{0, stop, false}}, stop > 0};
   if (!divide) return {{{start - lag, stop, true}}, 1};
   const int middle = std::min(start + lag, stop);
   return {{{start - lag, middle, true}, {middle, stop, false}}, middle < stop ? 2 : 1};
@@ -26,12 +26,12 @@ strips_t strips(int start, int ctb_size, int end, int lag, bool divide) {
 
 }  // namespace
 
-FilterAreas::FilterAreas(const CtuContext& ctu, int lag, bool boundary_pass) {
+FilterAreas::FilterAreas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass) {
   const bool divide = ctu.foreign != 0;
   const strips_t columns =
-      strips(ctu.x0, ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples, lag, divide);
+      strips(ctu.x0, ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples, lag_x, divide);
   const strips_t rows =
-      strips(ctu.y0, ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples, lag, divide);
+      strips(ctu.y0, ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples, lag_y, divide);
   for (int i = 0; i < rows.count; ++i) {
     for (int j = 0; j < columns.count; ++j) {
       const strip_t& x = columns.strip[j];

@@ -23,14 +23,19 @@ inline rect_t halved(const rect_t& area) {
   return {area.x >> 1, area.y >> 1, area.width >> 1, area.height >> 1};
 }
 
-// The areas of a CTU in one pass, for a filter that lags by `lag` luma samples: at most four.
+// The areas of a CTU in one pass, for a filter that lags by so many luma samples: at most four.
 struct FilterAreas {
-  FilterAreas(const CtuContext& ctu, int lag, bool boundary_pass);
+  FilterAreas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass);
   const rect_t* begin() const { return areas; }
   const rect_t* end() const { return areas + count; }
 
   rect_t areas[4];
   int count = 0;
 };
+
+// Those whose samples become final.
+inline FilterAreas final_areas(const CtuContext& ctu, bool boundary_pass) {
+  return {ctu, final_lag_x(ctu.sps.CtbSizeY, ctu.picture_has_borders), kFinalLag, boundary_pass};
+}
 
 }  // namespace dec_hevc_core

@@ -9,39 +9,46 @@ namespace dec_hevc_core {
 
 // Writes the margin samples whose source lies in the area; a corner belongs to the area that holds
 // the picture's corner. The area is in samples of the plane.
-template <class S>
+template <int kMargin, class S>
 void extend_margins(S* plane, const plane_geometry_t& geometry, const rect_t& area) {
   const ptrdiff_t stride = geometry.stride;
-  const int margin_x = geometry.margin_x;
-  const auto fill_margin = [&](S* to, S sample) {
-    constexpr int kStep = 16;  // margin_x is a multiple of it
-    for (int x = 0; x < margin_x; x += kStep) std::fill_n(to + x, kStep, sample);
+  const auto repeat_column = [&](int column, int margin) {
+    S* row = plane + area.y * stride;
+    for (int rows = area.height; rows > 0; --rows, row += stride) {
+      std::fill_n(row + margin, kMargin, S{row[column]});
+    }
   };
   int left = area.x;
   int right = area.right();
   if (left == 0) {
-    for (int y = area.y; y < area.bottom(); ++y) {
-      fill_margin(plane + y * stride - margin_x, plane[y * stride]);
-    }
-    left = -margin_x;
+    repeat_column(0, -kMargin);
+    left -= kMargin;
   }
   if (right == geometry.width) {
-    for (int y = area.y; y < area.bottom(); ++y) {
-      S* const end = plane + y * stride + geometry.width;
-      fill_margin(end, end[-1]);
-    }
-    right += margin_x;
+    repeat_column(right - 1, right);
+    right += kMargin;
   }
   const auto repeat_row = [&](int row, ptrdiff_t step) {
-    const S* const from = plane + row * stride + left;
-    S* to = plane + row * stride + left;
-    for (int i = 0; i < geometry.margin_y; ++i) {
-      to += step;
-      std::copy_n(from, right - left, to);
-    }
+    S* const from = plane + row * stride + left;
+    for (int i = 1; i <= kMargin; ++i) std::copy_n(from, right - left, from + i * step);
   };
   if (area.y == 0) repeat_row(0, -stride);
   if (area.bottom() == geometry.height) repeat_row(geometry.height - 1, stride);
+}
+
+// The same for all planes of a picture and an area in luma samples.
+inline void extend_margins(const picture_c& picture, const rect_t& area) {
+  const plane_geometry_t& luma = picture.geometry(0);
+  if (area.x > 0 && area.y > 0 && area.right() < luma.width && area.bottom() < luma.height) return;
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const plane_geometry_t& geometry = picture.geometry(plane);
+    const auto extend = [&](auto* samples) {
+      plane == 0 ? extend_margins<kLumaMargin>(samples, geometry, area)
+                 : extend_margins<kLumaMargin / 2>(samples, geometry, halved(area));
+    };
+    geometry.bytes_per_sample == 1 ? extend(picture.plane_at<uint8_t>(plane, 0, 0))
+                                   : extend(picture.plane_at<uint16_t>(plane, 0, 0));
+  }
 }
 
 }  // namespace dec_hevc_core

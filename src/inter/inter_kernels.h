@@ -51,8 +51,8 @@ struct alignas(64) pred_intermediate_t {
 template <class S>
 struct inter_block_t {
   S* dst;
-  const S* src;      // at the whole part of the vector
-  ptrdiff_t stride;  // in samples, of both planes
+  const S* src;                      // at the whole part of the vector
+  ptrdiff_t dst_stride, src_stride;  // in samples
   int width;
   int height;
   int bit_depth;

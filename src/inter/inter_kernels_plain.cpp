@@ -28,8 +28,8 @@ void predict_plain(const inter_block_t<S>& block) {
 
   int16_t rows[(64 + N - 1) * 64];  // of the horizontal pass, from kBefore rows above the block
   if constexpr (Mode == INTER_HV) {
-    const S* src = block.src - kBefore * block.stride;
-    for (int y = 0; y < block.height + N - 1; ++y, src += block.stride) {
+    const S* src = block.src - kBefore * block.src_stride;
+    for (int y = 0; y < block.height + N - 1; ++y, src += block.src_stride) {
       for (int x = 0; x < block.width; ++x) {
         rows[y * 64 + x] = static_cast<int16_t>(
             (filter<N>(src + x, 1, block.taps_x) >> (depth - 8)) - kIntermediateBias);
@@ -38,8 +38,8 @@ void predict_plain(const inter_block_t<S>& block) {
   }
 
   for (int y = 0; y < block.height; ++y) {
-    const S* const src = block.src + y * block.stride;
-    S* const dst = block.dst + y * block.stride;
+    const S* const src = block.src + y * block.src_stride;
+    S* const dst = block.dst + y * block.dst_stride;
     int16_t* const intermediate = block.intermediate->value + y * kIntermediatePitch;
     for (int x = 0; x < block.width; ++x) {
       int sample;  // before clipping
@@ -52,7 +52,7 @@ void predict_plain(const inter_block_t<S>& block) {
         sample = (sum + 64 * kIntermediateBias + (1 << (19 - depth))) >> (20 - depth);
         value = sum >> 6;
       } else {
-        const int sum = Mode == INTER_V ? filter<N>(src + x, block.stride, block.taps_y)
+        const int sum = Mode == INTER_V ? filter<N>(src + x, block.src_stride, block.taps_y)
                                         : filter<N>(src + x, 1, block.taps_x);
         sample = (sum + 32) >> 6;
         value = (sum >> (depth - 8)) - kIntermediateBias;

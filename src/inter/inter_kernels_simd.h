@@ -359,7 +359,7 @@ KQ_INLINE void put(const inter_block_t<S>& block, int x, int y, vec value) {
     if constexpr (Kind == INTER_AVERAGE) {
       value = average(value, load_rows<2 * C>(intermediate, 2 * kIntermediatePitch), depth);
     }
-    store_samples<C>(block.dst + y * block.stride + x, block.stride, value, depth);
+    store_samples<C>(block.dst + y * block.dst_stride + x, block.dst_stride, value, depth);
   }
 }
 
@@ -376,7 +376,8 @@ KQ_INLINE void put(const inter_block_t<uint8_t>& block, int x, int y, vec low, v
       low = average(low, load_rows<16>(intermediate, kNextLane), 8);
       high = average(high, load_rows<16>(intermediate + 8, kNextLane), 8);
     }
-    store_rows<C>(block.dst + y * block.stride + x, block.stride, KQ_SIMD(packus_epi16)(low, high));
+    store_rows<C>(block.dst + y * block.dst_stride + x, block.dst_stride,
+                  KQ_SIMD(packus_epi16)(low, high));
   }
 }
 
@@ -410,7 +411,7 @@ template <int N, inter_kind Kind, inter_mode Mode, int C, class S>
 KQ_INLINE void predict_words(const inter_block_t<S>& block, int x) {
   constexpr bool kUni = Kind == INTER_UNI;
   constexpr int kStep = kRows<2 * C>;
-  const ptrdiff_t stride = block.stride;
+  const ptrdiff_t stride = block.src_stride;
   const S* const src = block.src + x;
   const S* const above = src - (N / 2 - 1) * stride;
   const int to_14_bits = 14 - (sizeof(S) == 1 ? 8 : block.bit_depth);
@@ -492,7 +493,7 @@ template <int N, inter_kind Kind, inter_mode Mode, int C>
 KQ_INLINE void predict_bytes(const inter_block_t<uint8_t>& block, int x) {
   constexpr bool kUni = Kind == INTER_UNI;
   constexpr int kStep = kRows<C>;
-  const ptrdiff_t stride = block.stride;
+  const ptrdiff_t stride = block.src_stride;
   const uint8_t* const src = block.src + x;
   const uint8_t* const above = src - (N / 2 - 1) * stride;
   const auto finish = [](vec sums) KQ_INLINE_LAMBDA {
@@ -546,9 +547,9 @@ KQ_INLINE void predict_wide_hv(const inter_block_t<uint8_t>& block, int x) {
   vec pairs[64 + N - 1][4];  // row i - 1 beside row i: low and high even columns, then odd ones
 
   const byte_taps<N> taps_x(block.taps_x);
-  const uint8_t* row = block.src + x - (N / 2 - 1) * (block.stride + 1);
+  const uint8_t* row = block.src + x - (N / 2 - 1) * (block.src_stride + 1);
   vec above[2] = {};
-  for (int i = 0; i < block.height + N - 1; ++i, row += block.stride) {
+  for (int i = 0; i < block.height + N - 1; ++i, row += block.src_stride) {
     vec sums[2];
     const auto load = [&](int k) KQ_INLINE_LAMBDA { return load_rows<kColumns>(row + k, 0); };
     filter_row<N>(taps_x, load, sums[0], sums[1]);
@@ -606,11 +607,11 @@ void copy(const inter_block_t<S>& block) {
   constexpr int kBytes = sizeof(S);
   const auto* const src = reinterpret_cast<const char*>(block.src);
   auto* const dst = reinterpret_cast<char*>(block.dst);
-  const ptrdiff_t stride = block.stride * kBytes;
+  const ptrdiff_t dst_stride = block.dst_stride * kBytes, src_stride = block.src_stride * kBytes;
   for_strips<16 * kLanes, 2>(block.width * kBytes, [&]<int C>(int x) KQ_INLINE_LAMBDA {
     for (int y = 0; y < block.height; y += kRows<C>) {
-      const ptrdiff_t offset = y * stride + x;
-      store_rows<C>(dst + offset, stride, load_rows<C>(src + offset, stride));
+      store_rows<C>(dst + y * dst_stride + x, dst_stride,
+                    load_rows<C>(src + y * src_stride + x, src_stride));
     }
   });
 }

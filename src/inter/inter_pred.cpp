@@ -11,14 +11,43 @@ namespace {
 using reference_t = inter_prediction::reference_t;
 using prediction_t = inter_prediction::block_t;
 
-// Farther out every sample repeats the picture's border, and the planes' margins end.
-mv_t limit_vector(mv_t mv, const sps_t& sps, int x, int y) {
-  const int before = sps.CtbSizeY + 7;
-  const int behind = 7;
-  return {static_cast<int16_t>(std::clamp<int>(mv.x, -(x + before) * 4,
-                                               (sps.pic_width_in_luma_samples - x + behind) * 4)),
-          static_cast<int16_t>(std::clamp<int>(mv.y, -(y + before) * 4,
-                                               (sps.pic_height_in_luma_samples - y + behind) * 4))};
+bool reaches_beyond_margins(const prediction_t& block, mv_t mv, const sps_t& sps) {
+  // What the filters of luma and chroma need around a block, in luma samples.
+  constexpr int kBefore = 4, kBehind = 6;
+  const auto beyond = [](int first, int size, int picture_size) {
+    return (first + kLumaMargin - kBefore) | (picture_size + kLumaMargin - kBehind - first - size);
+  };
+  return (beyond(block.x + (mv.x >> 2), block.width, sps.pic_width_in_luma_samples) |
+          beyond(block.y + (mv.y >> 2), block.height, sps.pic_height_in_luma_samples)) < 0;
+}
+
+// Room for a block and what the filters need around it.
+template <class S>
+struct padded_block_t {
+  static constexpr int kBefore = 3, kAround = 7, kStride = 80;
+  S samples[(64 + kAround) * kStride];
+};
+
+// Copies the block at (x, y) of a plane that repeats its border for ever; the result is its first
+// sample.
+template <class S>
+[[gnu::noinline]] const S* pad_block(padded_block_t<S>& padded, const picture_c& picture,
+                                     unsigned plane, int x, int y, int width, int height) {
+  using P = padded_block_t<S>;
+  const plane_geometry_t& geometry = picture.geometry(plane);
+  x -= P::kBefore;
+  width += P::kAround;
+  const int left = std::clamp(-x, 0, width);
+  const int right = std::clamp(geometry.width - x, left, width);
+  for (int i = 0; i < height + P::kAround; ++i) {
+    const S* const row =
+        picture.plane_at<S>(plane, 0, std::clamp(y - P::kBefore + i, 0, geometry.height - 1));
+    S* const to = padded.samples + i * P::kStride;
+    if (left > 0) std::fill_n(to, left, row[0]);
+    if (left < right) std::copy_n(row + (x + left), right - left, to + left);
+    if (right < width) std::fill(to + right, to + width, row[geometry.width - 1]);
+  }
+  return padded.samples + P::kBefore * (P::kStride + 1);
 }
 
 // Drops fractions for the sake of speed, as the host has asked.
@@ -56,7 +85,8 @@ const S* reference_sample(const reference_t& reference, unsigned plane, int x, i
                                         y + (reference.mv.y >> fraction_bits));
 }
 
-// All rows of a block. Inlined, or compilers drop it as a function without effect.
+// The right end of each row: the blocks to the left have mostly fetched the rest. Inlined, or
+// compilers drop it as a function without effect.
 template <class S>
 [[gnu::always_inline]] inline void prefetch_reference(const prediction_t& block,
                                                       const reference_t& reference,
@@ -64,13 +94,11 @@ template <class S>
   const int subsampled = plane != 0;
   const int before = plane == 0 ? 3 : 1;
   const ptrdiff_t stride = reference.picture->geometry(plane).stride;
+  const int right = (block.x + block.width) >> subsampled;
   const S* row =
-      reference_sample<S>(reference, plane, block.x >> subsampled, block.y >> subsampled) -
-      before * (stride + 1);
-  const int last = (block.width >> subsampled) + 2 * before;
+      reference_sample<S>(reference, plane, right + before, (block.y >> subsampled) - before);
   for (int rows = (block.height >> subsampled) + 2 * before + 1; rows > 0; --rows, row += stride) {
     __builtin_prefetch(row);
-    __builtin_prefetch(row + last);
   }
 }
 
@@ -98,7 +126,7 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
   }
   addend += kIntermediateBias * (first.weight + second_weight);
   kernels<S>().weight({block.dst,
-                       block.stride,
+                       block.dst_stride,
                        block.width,
                        block.height,
                        block.bit_depth,
@@ -111,21 +139,30 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
 // Luma, or both chroma planes.
 template <class S, inter_filter F>
 void predict_planes(const prediction_t& prediction) {
-  const picture_c& picture = *prediction.picture;
+  const CtuContext& ctu = *prediction.ctu;
   constexpr int kSubsampled = F == INTER_CHROMA;
   constexpr int kFraction = F == INTER_CHROMA ? 7 : 3;
   const int x = prediction.x >> kSubsampled, y = prediction.y >> kSubsampled;
   inter_block_t<S> block;
-  block.stride = picture.geometry(F).stride;
+  block.dst_stride = ctu.work.stride[F];
   block.width = prediction.width >> kSubsampled;
   block.height = prediction.height >> kSubsampled;
-  block.bit_depth = F == INTER_LUMA ? picture.sps->BitDepthY : picture.sps->BitDepthC;
+  block.bit_depth = F == INTER_LUMA ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
 
+  padded_block_t<S> padded;
   const auto predict = [&](const reference_t& reference, unsigned plane, inter_kind kind,
                            pred_intermediate_t& intermediate) {
     const int fraction_x = reference.mv.x & kFraction;
     const int fraction_y = reference.mv.y & kFraction;
-    block.src = reference_sample<S>(reference, plane, x, y);
+    if (reference.beyond_margins) [[unlikely]] {
+      constexpr int kBits = 2 + kSubsampled;
+      block.src = pad_block(padded, *reference.picture, plane, x + (reference.mv.x >> kBits),
+                            y + (reference.mv.y >> kBits), block.width, block.height);
+      block.src_stride = padded.kStride;
+    } else {
+      block.src = reference_sample<S>(reference, plane, x, y);
+      block.src_stride = ctu.picture.geometry(F).stride;
+    }
     if constexpr (F == INTER_LUMA) {
       block.taps_x = luma_filter_coeffs[fraction_x];
       block.taps_y = luma_filter_coeffs[fraction_y];
@@ -142,7 +179,7 @@ void predict_planes(const prediction_t& prediction) {
   pred_intermediate_t values[2];
   const bool bi = prediction.references == 2;
   for (unsigned plane = F; plane <= 2 * F; ++plane) {
-    block.dst = picture.work_at<S>(plane, x, y);
+    block.dst = ctu.work.at<S>(plane, x, y);
     if (prediction.explicit_weights &&
         !(has_default_weight(first.weights[plane], block.bit_depth) &&
           (!bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
@@ -166,35 +203,42 @@ void inter_prediction::start(const CtuContext& ctu, const pu_motion_t& motion, i
   const Segment& segment = ctu.segment;
   const bool explicit_weights =
       segment.is_b() ? ctu.pps.weighted_bipred_flag : ctu.pps.weighted_pred_flag;
-  block_t block = {&ctu.picture, x, y, width, height, explicit_weights, 0, {}};
-  bool missing = !motion.is_inter();
-  for (unsigned list = 0; list < 2; ++list) {
-    const int index = motion.ref_idx[list];
-    if (index < 0) continue;
-    if (index >= segment.num_ref_idx[list]) raise_syntax_error();
-    const mv_t mv = limit_vector(motion.mv[list], ctu.sps, x, y);
-    const picture_c* const picture = segment.RefPicList[list][index];
-    missing |= !picture;
-    block.reference[block.references++] = {picture, coarsen_vector(mv, mv_precision_mode),
-                                           segment.header.pred_weight_table[list][index]};
-  }
-  if (missing) return ctu.picture.set_state(PICTURE_ERROR);
-
-  for (int i = 0; i < block.references; ++i) wait_for_reference(ctu, block, block.reference[i]);
+  block_t& block = blocks_[pending_ ^ 1];
+  block.ctu = &ctu;
+  block.x = x;
+  block.y = y;
+  block.width = width;
+  block.height = height;
+  block.explicit_weights = explicit_weights;
+  const bool l0 = motion.ref_idx[0] >= 0, l1 = motion.ref_idx[1] >= 0;
+  block.references = l0 + l1;
   for (int i = 0; i < block.references; ++i) {
-    prefetch_reference<L>(block, block.reference[i], 0);
-    prefetch_reference<C>(block, block.reference[i], 1);
-    prefetch_reference<C>(block, block.reference[i], 2);
+    const unsigned list = i | !l0;
+    const int index = motion.ref_idx[list];
+    if (index >= segment.num_ref_idx[list]) raise_syntax_error();
+    reference_t& reference = block.reference[i];
+    reference.picture = segment.RefPicList[list][index];
+    reference.mv =
+        mv_precision_mode ? coarsen_vector(motion.mv[list], mv_precision_mode) : motion.mv[list];
+    reference.beyond_margins = reaches_beyond_margins(block, reference.mv, ctu.sps);
+    reference.weights = segment.header.pred_weight_table[list][index];
+    if (!reference.picture) return ctu.picture.set_state(PICTURE_ERROR);
+    wait_for_reference(ctu, block, reference);
+    if (reference.beyond_margins) continue;
+    prefetch_reference<L>(block, reference, 0);
+    prefetch_reference<C>(block, reference, 1);
+    prefetch_reference<C>(block, reference, 2);
   }
   finish<L, C>();
-  pending_ = block;
+  pending_ ^= 1;
 }
 
 template <class L, class C>
 void inter_prediction::predict() {
-  predict_planes<L, INTER_LUMA>(pending_);
-  predict_planes<C, INTER_CHROMA>(pending_);
-  pending_.references = 0;
+  block_t& block = blocks_[pending_];
+  predict_planes<L, INTER_LUMA>(block);
+  predict_planes<C, INTER_CHROMA>(block);
+  block.references = 0;
 }
 
 #define KQ_INSTANTIATE(L, C)                                                                   \

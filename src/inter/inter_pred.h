@@ -5,7 +5,7 @@
 
 namespace dec_hevc_core {
 
-// Predicts luma and both chroma blocks into the picture's work planes. References have left the
+// Predicts luma and both chroma blocks into the CTU's work planes. References have left the
 // caches since they were decoded; so a block is only started when its motion is known, and its
 // samples are made when the next one starts or when somebody needs them. Meanwhile the references
 // come into the caches. L and C are the sample types of luma and chroma.
@@ -20,16 +20,17 @@ class inter_prediction {
   // After this all started blocks have their samples.
   template <class L, class C>
   void finish() {
-    if (pending_.references > 0) predict<L, C>();
+    if (blocks_[pending_].references > 0) predict<L, C>();
   }
 
   struct reference_t {
     const picture_c* picture;
     mv_t mv;
+    bool beyond_margins;         // some of the samples needed
     const wp_params_t* weights;  // of Y, Cb and Cr
   };
   struct block_t {
-    const picture_c* picture;
+    const CtuContext* ctu;
     int x, y, width, height;  // in luma samples
     bool explicit_weights;    // the slice has them
     int references;           // 1 or 2; 0: no block is pending
@@ -40,7 +41,8 @@ class inter_prediction {
   template <class L, class C>
   void predict();
 
-  block_t pending_ = {};
+  block_t blocks_[2] = {};  // the pending one, and the one being started
+  unsigned pending_ = 0;
 };
 
 void init_inter_pred_kernels();

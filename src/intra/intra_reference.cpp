@@ -145,11 +145,11 @@ inline void gather(const S* block, ptrdiff_t stride, const available_t& availabl
 
 // With constrained intra prediction, samples of coding units that are not intra don't count either.
 template <class S>
-[[gnu::noinline]] void gather_constrained(const picture_c& picture, unsigned plane, int x, int y,
+[[gnu::noinline]] void gather_constrained(const CtuContext& ctu, unsigned plane, int x, int y,
                                           int size, const available_t& available,
                                           unsigned bit_depth, S* top, S* left) {
-  const ptrdiff_t stride = picture.geometry(plane).stride;
-  const CodingTree& tree = picture.coding_tree;
+  const ptrdiff_t stride = ctu.work.stride[plane];
+  const CodingTree& tree = ctu.picture.coding_tree;
   const unsigned log2_unit = plane == 0 ? 3 : 2;
   const auto is_intra = [&](int sample_x, int sample_y) {
     const size_t unit = size_t(sample_y >> log2_unit) * tree.stride8 + (sample_x >> log2_unit);
@@ -162,7 +162,7 @@ template <class S>
   bool found = false;
   const auto add = [&](int first_x, int first_y, ptrdiff_t step, int count, bool usable) {
     usable = usable && is_intra(first_x, first_y);
-    const S* from = usable ? picture.work_at<S>(plane, first_x, first_y) : nullptr;
+    const S* from = usable ? ctu.work.at<S>(plane, first_x, first_y) : nullptr;
     if (usable && !found) std::fill(line, end, *from);
     found |= usable;
     for (; count > 0; --count, ++end) {
@@ -191,9 +191,9 @@ void prepare(const CtuContext& ctu, unsigned plane, int x, int y, intra_ref_buff
   const available_t available = find_available<N>(ctu, geometry, plane, x, y);
   const unsigned bit_depth = plane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
   if (ctu.pps.constrained_intra_pred_flag && !ctu.segment.is_intra()) {
-    gather_constrained(ctu.picture, plane, x, y, N, available, bit_depth, ref.top(), ref.left());
+    gather_constrained(ctu, plane, x, y, N, available, bit_depth, ref.top(), ref.left());
   } else {
-    gather<N>(ctu.picture.work_at<S>(plane, x, y), geometry.stride, available, bit_depth, ref.top(),
+    gather<N>(ctu.work.at<S>(plane, x, y), ctu.work.stride[plane], available, bit_depth, ref.top(),
               ref.left());
   }
 }

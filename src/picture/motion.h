@@ -3,39 +3,53 @@
 
 #include <emmintrin.h>
 
+#include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 namespace dec_hevc_core {
 
-struct mv_t {
+struct alignas(4) mv_t {
   int16_t x, y;  // quarter luma samples
-  bool operator==(const mv_t&) const = default;
+  uint32_t word() const { return std::bit_cast<uint32_t>(*this); }
+  bool operator==(const mv_t& other) const { return word() == other.word(); }
 };
 
-// A list that is not used has ref_idx -1 and a zero vector; an intra block uses neither list.
-struct alignas(4) pu_motion_t {
-  mv_t mv[2] = {};
-  int8_t ref_idx[2] = {-1, -1};
-  // Segment::ref_id of the references, 0 without one; filled in when the block is stored.
-  uint8_t ref_id[2] = {};
+// ref_idx_l0 and ref_idx_l1, -1 for a list that is not used. They are one word, because a load that
+// needs the bytes of several stores has to wait until all stores before it are through.
+struct ref_indices_t {
+  constexpr ref_indices_t(int l0 = -1, int l1 = -1)
+      : word(static_cast<uint32_t>((l0 & 0xFF) | (l1 & 0xFF) << 8)) {}
+  int operator[](unsigned X) const { return static_cast<int8_t>(word >> 8 * X); }
+  void set(unsigned X, int ref_idx) {
+    word = (word & ~(0xFFu << 8 * X)) | (ref_idx & 0xFFu) << 8 * X;
+  }
 
-  bool is_inter() const { return (ref_idx[0] & ref_idx[1]) != -1; }
+  // A byte for each. Once the block is stored, two more follow: Segment::ref_id of each reference,
+  // 0 without one.
+  uint32_t word;
+};
+
+// A list that is not used has a zero vector; an intra block uses neither list.
+struct pu_motion_t {
+  mv_t mv[2] = {};
+  ref_indices_t ref_idx;
+
+  bool is_inter() const { return (ref_idx.word & 0xFFFF) != 0xFFFF; }
   bool operator==(const pu_motion_t& other) const {
-    return std::memcmp(this, &other, offsetof(pu_motion_t, ref_id)) == 0;
+    return ((mv[0].word() ^ other.mv[0].word()) | (mv[1].word() ^ other.mv[1].word()) |
+            ((ref_idx.word ^ other.ref_idx.word) & 0xFFFF)) == 0;
   }
 };
 static_assert(sizeof(pu_motion_t) == 12);
 
-// Four records, taken apart into their three words.
+// Four records, with a vector for each of their three words.
 struct motion_quad_t {
   __m128i word[3];
 
   static motion_quad_t repeat(const pu_motion_t& motion) {
-    int32_t words[3];
-    std::memcpy(words, &motion, sizeof words);
-    return {{_mm_set1_epi32(words[0]), _mm_set1_epi32(words[1]), _mm_set1_epi32(words[2])}};
+    const auto all = [](uint32_t word) { return _mm_set1_epi32(static_cast<int32_t>(word)); };
+    return {{all(motion.mv[0].word()), all(motion.mv[1].word()), all(motion.ref_idx.word)}};
   }
 };
 
@@ -45,8 +59,11 @@ struct motion_line_t {
   ptrdiff_t pitch;  // from one array to the next
 
   pu_motion_t operator[](int unit) const {
-    const uint32_t record[3] = {words[unit], words[pitch + unit], words[2 * pitch + unit]};
-    return __builtin_bit_cast(pu_motion_t, record);
+    pu_motion_t motion;
+    motion.mv[0] = std::bit_cast<mv_t>(words[unit]);
+    motion.mv[1] = std::bit_cast<mv_t>(words[pitch + unit]);
+    motion.ref_idx.word = words[2 * pitch + unit];
+    return motion;
   }
   motion_quad_t load(int unit) const {
     const auto word = [&](int i) {
@@ -58,7 +75,12 @@ struct motion_line_t {
   // Writes the first kUnits of the records.
   template <int kUnits = 4>
   void store(int unit, const motion_quad_t& quad) const {
-    for (int i = 0; i < 3; ++i) std::memcpy(words + i * pitch + unit, &quad.word[i], 4 * kUnits);
+    for (int i = 0; i < 3; ++i) {
+      uint32_t* const to = words + i * pitch + unit;
+      if constexpr (kUnits == 4) _mm_storeu_si128(reinterpret_cast<__m128i*>(to), quad.word[i]);
+      if constexpr (kUnits == 2) _mm_storel_epi64(reinterpret_cast<__m128i*>(to), quad.word[i]);
+      if constexpr (kUnits == 1) *to = static_cast<uint32_t>(_mm_cvtsi128_si32(quad.word[i]));
+    }
   }
   // `quad` holds one record four times.
   void fill(int unit, int count, const motion_quad_t& quad) const {

@@ -7,31 +7,26 @@
 namespace dec_hevc_core {
 namespace {
 
+constexpr size_t kLine = 64;  // of the caches
+
+// Rows begin with a cache line, and take an odd number of them: those of a block then spread over
+// all sets of a cache. The left margin stands at the end of the row before.
 plane_geometry_t plane_geometry(unsigned width, unsigned height, unsigned margin,
                                 unsigned bit_depth) {
   plane_geometry_t geometry;
   geometry.width = static_cast<uint16_t>(width);
   geometry.height = static_cast<uint16_t>(height);
-  geometry.margin_x = static_cast<uint8_t>((margin + 15) & ~15u);
-  geometry.margin_y = static_cast<uint8_t>(margin);
-  geometry.stride = static_cast<uint16_t>((width + 2 * geometry.margin_x + 15) & ~15u);
+  geometry.margin = static_cast<uint8_t>(margin);
   geometry.bit_depth = static_cast<uint8_t>(bit_depth);
   geometry.bytes_per_sample = bit_depth > 8 ? 2 : 1;
-  geometry.plane_bytes =
-      size_t{geometry.stride} * (height + 2 * margin) * geometry.bytes_per_sample;
+  const size_t lines = ((width + 2 * margin) * geometry.bytes_per_sample + kLine - 1) / kLine | 1;
+  geometry.stride = static_cast<uint16_t>(lines * kLine / geometry.bytes_per_sample);
+  geometry.plane_bytes = (1 + lines * (height + 2 * margin)) * kLine;
   return geometry;
 }
 
 size_t origin(const plane_geometry_t& geometry) {
-  return (size_t{geometry.margin_y} * geometry.stride + geometry.margin_x) *
-         geometry.bytes_per_sample;
-}
-
-template <class S>
-void fill_rows(uint8_t* first, size_t stride, unsigned width, unsigned height, S value) {
-  for (unsigned y = 0; y < height; ++y) {
-    std::fill_n(reinterpret_cast<S*>(first) + y * stride, width, value);
-  }
+  return kLine + geometry.offset(0, geometry.margin);
 }
 
 }  // namespace
@@ -40,9 +35,7 @@ PlaneSet::PlaneSet(const CExtAllacator& allocator) : memory_(allocator) {}
 
 uint8_t* PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma,
                             size_t extra) {
-  // Vector code may load a few samples behind the last plane.
-  constexpr size_t kLine = 64;
-  const size_t size = ((luma.plane_bytes + 2 * chroma.plane_bytes) / kLine + 2) * kLine;
+  const size_t size = luma.plane_bytes + 2 * chroma.plane_bytes;
   memory_.reserve(size + extra);
   uint8_t* const block = memory_.data();
   plane[0] = block + origin(luma);
@@ -57,7 +50,8 @@ void PlaneSet::release() noexcept {
 }
 
 picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
-    : segments(allocator),
+    : window_lines(allocator),
+      segments(allocator),
       progress(allocator),
       wavefront_contexts(StlAllocatorT<cabac_contexts_t>(allocator)),
       sei(allocator),
@@ -67,7 +61,6 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
 picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
 
 void picture_c::recycle(uint32_t number) {
-  if (!has_state(PICTURE_NOT_DECODED)) is_new = false;
   decode_number = number;
   unmarked_at.store(0, std::memory_order_relaxed);
   state.store(0, std::memory_order_relaxed);
@@ -106,25 +99,6 @@ void picture_c::begin() {
   }
 }
 
-void picture_c::blank_ctb(uint32_t ctb_addr) {
-  for (unsigned plane = 0; plane < 3; ++plane) {
-    const plane_geometry_t& g = geometry(plane);
-    const unsigned size = sps->CtbSizeY >> (plane != 0);
-    const unsigned x = ctb_addr % sps->PicWidthInCtbsY * size;
-    const unsigned y = ctb_addr / sps->PicWidthInCtbsY * size;
-    const unsigned width = std::min(size, g.width - x), height = std::min(size, g.height - y);
-    const unsigned middle = 1u << ((plane == 0 ? sps->BitDepthY : sps->BitDepthC) - 1);
-    for (uint8_t* const set : {planes[plane], work[plane]}) {
-      uint8_t* const first = set + g.offset(static_cast<int>(x), static_cast<int>(y));
-      if (g.bytes_per_sample == 1) {
-        fill_rows(first, g.stride, width, height, static_cast<uint8_t>(middle));
-      } else {
-        fill_rows(first, g.stride, width, height, static_cast<uint16_t>(middle));
-      }
-    }
-  }
-}
-
 void picture_c::hold_reference(picture_c& reference) {
   reference.add_ref();
   held[held_count++] = &reference;
@@ -145,18 +119,18 @@ bool picture_c::predicts_from(const picture_c& reference) const {
 }
 
 void picture_c::allocate(const sps_t& record) {
-  // Interpolation reaches 8 samples beyond a block, and vectors are cut off a CTB outside the
-  // picture.
-  const unsigned margin = record.CtbSizeY + 10u;
   const unsigned width = record.pic_width_in_luma_samples;
   const unsigned height = record.pic_height_in_luma_samples;
-  const plane_geometry_t luma = plane_geometry(width, height, margin, record.BitDepthY);
+  const plane_geometry_t luma = plane_geometry(width, height, kLumaMargin, record.BitDepthY);
   const plane_geometry_t chroma =
-      plane_geometry(width / 2, height / 2, margin / 2, record.BitDepthC);
-  if (has_planes() && luma == geometry_[0] && chroma == geometry_[1]) return;
+      plane_geometry(width / 2, height / 2, kLumaMargin / 2, record.BitDepthC);
+  if (has_planes() && luma == geometry_[0] && chroma == geometry_[1] &&
+      record.CtbLog2SizeY == ctb_log2_size_)
+    return;
   free_planes();
   geometry_[0] = luma;
   geometry_[1] = chroma;
+  ctb_log2_size_ = record.CtbLog2SizeY;
   try {
     coding_tree.place(samples_.allocate(luma, chroma, CodingTree::bytes_for(record)), record);
     progress.allocate(record.PicWidthInCtbsY, record.PicHeightInCtbsY, record.CtbLog2SizeY);
@@ -164,7 +138,6 @@ void picture_c::allocate(const sps_t& record) {
     free_planes();
     throw;
   }
-  is_new = true;
   std::copy_n(samples_.plane, 3, planes);
   std::copy_n(samples_.plane, 3, work);
 }

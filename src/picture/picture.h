@@ -13,21 +13,35 @@
 
 namespace dec_hevc_core {
 
-// Sizes in samples of the plane. Rows and columns of the margins repeat the picture's border, so
-// that motion compensation may read there.
+// Luma samples around a picture that repeat its border, so that motion compensation may read there.
+// Enough for most vectors: every picture pays for writing them.
+constexpr int kLumaMargin = 16;
+
+// Sizes in samples of the plane.
 struct plane_geometry_t {
   size_t plane_bytes = 0;  // margins included
   uint16_t stride = 0;
   uint16_t width = 0;
   uint16_t height = 0;
-  uint8_t margin_x = 0;
-  uint8_t margin_y = 0;
+  uint8_t margin = 0;
   uint8_t bit_depth = 8;
   uint8_t bytes_per_sample = 1;  // 1 at 8 bits, else 2
 
   bool operator==(const plane_geometry_t&) const = default;
   size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
     return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
+  }
+};
+
+// Three planes whose samples are found by their position in the picture. They needn't hold all of
+// it.
+struct plane_view_t {
+  uint8_t* origin[3];   // where the picture's first sample is, or would be
+  ptrdiff_t stride[3];  // in samples
+
+  template <class S>
+  S* at(unsigned plane, int x, int y) const {
+    return reinterpret_cast<S*>(origin[plane]) + (y * stride[plane] + x);
   }
 };
 
@@ -96,8 +110,6 @@ class picture_c {
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
   // Readies planes and side information for decoding. Throws std::bad_alloc.
   void begin();
-  // Gives a CTB samples of the middle value.
-  void blank_ctb(uint32_t ctb_addr);
   // References that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_held_references();
@@ -113,24 +125,22 @@ class picture_c {
 
   // First sample of each plane, null without one: `planes` holds the final picture and its margins,
   // for the host and for inter prediction; CTU decoding and deblocking work in `work`. They are the
-  // same memory when nothing but deblocking changes the picture after its decoding.
+  // same memory when nothing but deblocking changes the picture after its decoding, and when
+  // `in_windows` says that each task has its work_window.
   uint8_t* planes[3] = {};
   uint8_t* work[3] = {};
-  bool work_slides = false;  // `work` holds but the CTB row in decoding and some samples above it
+  bool in_windows = false;
+  aligned_buffer_c window_lines;  // what the windows of a CTB row hand to the next
 
-  template <class S>
-  S* work_at(unsigned plane, int x, int y) const {
-    return reinterpret_cast<S*>(work[plane]) + static_cast<ptrdiff_t>(y) * geometry(plane).stride +
-           x;
+  plane_view_t view_of(uint8_t* const (&set)[3]) const {
+    return {{set[0], set[1], set[2]},
+            {geometry_[0].stride, geometry_[1].stride, geometry_[1].stride}};
   }
   template <class S>
   S* plane_at(unsigned plane, int x, int y) const {
     return reinterpret_cast<S*>(planes[plane]) +
            static_cast<ptrdiff_t>(y) * geometry(plane).stride + x;
   }
-
-  // Some of the planes hold nothing yet: a CTB that decoding may not fill has to be blanked.
-  bool is_new = false;
 
   CodingTree coding_tree;
   Segments segments;
@@ -167,6 +177,7 @@ class picture_c {
   void hold_parameter_sets(const vps_t* vps, const sps_t* sps, const pps_t* pps);
 
   plane_geometry_t geometry_[2];
+  uint8_t ctb_log2_size_ = 0;  // that the side information is laid out for
   PlaneSet samples_;
 };
 

@@ -3,6 +3,7 @@
 namespace dec_hevc_core {
 
 void core::prepare(const sps_t& sps) {
+  window_.allocate();
   const bool wide_luma = sps.BitDepthY > 8;
   const bool wide_chroma = sps.BitDepthC > 8;
   if (decoder_ && filter_ && wide_luma == wide_luma_ && wide_chroma == wide_chroma_) return;

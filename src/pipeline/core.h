@@ -3,12 +3,13 @@
 
 #include "ctu/ctu_decoder.h"
 #include "filter/ctu_filter.h"
+#include "pipeline/work_window.h"
 
 namespace dec_hevc_core {
 
 class core {
  public:
-  explicit core(const CExtAllacator& allocator) : allocator_(allocator) {}
+  explicit core(const CExtAllacator& allocator) : allocator_(allocator), window_(allocator) {}
   ~core() { release(); }
   core(const core&) = delete;
   core& operator=(const core&) = delete;
@@ -18,11 +19,13 @@ class core {
 
   BaseCtuDecoder& decoder() { return *decoder_; }
   BaseCtuFilter& filter() { return *filter_; }
+  work_window& window() { return window_; }
 
  private:
   void release() noexcept;
 
   CExtAllacator allocator_;
+  work_window window_;
   BaseCtuDecoder* decoder_ = nullptr;
   BaseCtuFilter* filter_ = nullptr;
   bool wide_luma_ = false;

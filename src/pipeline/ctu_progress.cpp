@@ -74,17 +74,15 @@ void CtuProgress::wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) 
 }
 
 void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const {
-  // The last 8 rows and columns of a CTB wait for the filter of the CTBs behind.
-  constexpr int kLag = 8;
-  const auto ctb = [&](int sample, unsigned count) {
-    return static_cast<unsigned>(
-        std::clamp((sample + kLag) >> ctb_log2_size_, 0, static_cast<int>(count) - 1));
+  const int lag_x = final_lag_x(1 << ctb_log2_size_, !ordered_);
+  const auto ctb = [&](int sample, int lag, unsigned count) {
+    return std::min(static_cast<unsigned>(std::max(sample, 0) + lag) >> ctb_log2_size_, count - 1);
   };
-  const unsigned last_x = ctb(right - 1, width_);
-  const unsigned last_y = ctb(bottom - 1, height_);
+  const unsigned last_x = ctb(right - 1, lag_x, width_);
+  const unsigned last_y = ctb(bottom - 1, kFinalLag, height_);
   if (ordered_) return wait(task, last_y * width_ + last_x, CTU_FINAL);
-  for (unsigned y = ctb(top, height_); y <= last_y; ++y) {
-    for (unsigned x = ctb(left, width_); x <= last_x; ++x) {
+  for (unsigned y = ctb(top, kFinalLag, height_); y <= last_y; ++y) {
+    for (unsigned x = ctb(left, lag_x, width_); x <= last_x; ++x) {
       wait(task, y * width_ + x, CTU_FINAL);
     }
   }

@@ -11,9 +11,17 @@ namespace dec_hevc_core {
 class CtuProgress;
 class SwitchingTask;
 
+// How far the final samples stay behind a CTU's right and lower edge, in luma samples. Without
+// borders between tasks they keep to whole CTB columns, which have one set of SAO parameters and
+// fill whole cache lines.
+constexpr int kFinalLag = 8;
+constexpr int final_lag_x(int ctb_size, bool has_borders) {
+  return has_borders ? kFinalLag : ctb_size;
+}
+
 enum ctu_stage : uint64_t {
   CTU_DECODED = 0x1,  // its records are final
-  CTU_FINAL = 0x2,    // all but its last 8 rows and columns are final, and those of the CTBs before
+  CTU_FINAL = 0x2,    // so are the samples that lag behind it
 };
 
 // A CTB of a picture reaches a stage.
@@ -31,11 +39,16 @@ class CtuProgress {
   // No CTB has reached anything. When `ordered`, a CTB becomes final only after all CTBs above and
   // left of it: picture in one piece, or wavefronts.
   void start(bool ordered);
+  bool ordered() const { return ordered_; }
   void release(uint32_t ctb_addr, uint64_t stages);  // and lets those proceed who wait for them
   void finish() { complete_.store(true, std::memory_order_release); }
 
   // True once every CTB is final: nobody needs to look at single ones.
   bool complete() const { return complete_.load(std::memory_order_acquire); }
+
+  bool has_reached(uint32_t ctb_addr, ctu_stage stage) const {
+    return entries_[ctb_addr].load(std::memory_order_acquire) & stage;
+  }
 
   // Return when the CTB has reached the stage, or when the samples of an area are final; the area
   // may reach beyond the picture. `task` is the caller's (CtuContext::task); without one,

@@ -1,7 +1,6 @@
 #include "pipeline/decode_unit.h"
 
 #include "filter/margins.h"
-#include "pipeline/work_planes.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -9,7 +8,6 @@ namespace {
 
 // The neighbours of a CTB that belong to another unit.
 uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioning) {
-  if (partitioning == partition_wavefronts) return 0;
   const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
   const auto foreign = [&](uint32_t other) {
     return partitioning == partition_tiles
@@ -33,9 +31,26 @@ ctu_event_t row_above(const picture_c& picture, uint32_t ctb_addr) {
   return {&picture.progress, above + 1, CTU_DECODED};
 }
 
-void conceal_ctb(picture_c& picture, uint32_t ctb_addr) {
-  if (picture.is_new) picture.blank_ctb(ctb_addr);
-  picture.coding_tree.conceal_ctb(*picture.sps, ctb_addr);
+rect_t area_of(const CtuContext& ctu) {
+  return {ctu.x0, ctu.y0,
+          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples - ctu.x0),
+          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples - ctu.y0)};
+}
+
+// Gives an area samples of the middle value, in place of what some other picture has left.
+void blank(const CtuContext& ctu, const plane_view_t& planes, const rect_t& luma_area) {
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const rect_t area = plane == 0 ? luma_area : halved(luma_area);
+    const unsigned bit_depth = ctu.picture.geometry(plane).bit_depth;
+    for (int y = area.y; y < area.bottom(); ++y) {
+      if (bit_depth == 8) {
+        std::fill_n(planes.at<uint8_t>(plane, area.x, y), area.width, uint8_t{128});
+      } else {
+        std::fill_n(planes.at<uint16_t>(plane, area.x, y), area.width,
+                    static_cast<uint16_t>(1 << (bit_depth - 1)));
+      }
+    }
+  }
 }
 
 class unit_decoder {
@@ -84,7 +99,8 @@ class unit_decoder {
 CtuContext unit_decoder::context(uint32_t ts) const {
   CtuContext ctu(picture_, tiles_.CtbAddrTsToRs[ts]);
   ctu.task = task_;
-  if (task_) ctu.foreign = foreign_neighbours(ctu, partitioning_);
+  ctu.picture_has_borders = task_ && !picture_.progress.ordered();
+  if (ctu.picture_has_borders) ctu.foreign = foreign_neighbours(ctu, partitioning_);
   return ctu;
 }
 
@@ -135,15 +151,16 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
 void unit_decoder::run(const decode_unit_t& unit) {
   bool damaged = false;
   bool has_borders = false;
+  work_window* const window = picture_.in_windows ? &core_.window() : nullptr;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
-    const CtuContext ctu = context(ts);
-    if (picture_.work_slides && ctu.ctb_x == 0) slide_work_planes(picture_, ctu.ctb_y);
+    CtuContext ctu = context(ts);
     if (task_ && wavefronts() && ctu.ctb_y > 0) {
       const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
       above.progress->wait(task_, above.ctb_addr, above.stage);
     }
+    if (window) window->move_to(ctu);
     // Blocks whose references are missing stay as they are.
-    if (picture_.is_new && picture_.has_state(PICTURE_ERROR)) picture_.blank_ctb(ctu.ctb_addr);
+    if (picture_.has_state(PICTURE_ERROR)) blank(ctu, ctu.work, area_of(ctu));
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
@@ -154,9 +171,14 @@ void unit_decoder::run(const decode_unit_t& unit) {
         picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
       }
     }
-    if (damaged) conceal_ctb(picture_, ctu.ctb_addr);
+    if (damaged) {
+      blank(ctu, ctu.work, area_of(ctu));
+      picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
+    }
+    if (window) window->ctu_decoded(ctu);
     if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
+    if (window) window->ctu_filtered(ctu);
     if (task_ && !ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
     has_borders |= ctu.foreign != 0;
   }
@@ -220,34 +242,27 @@ ctu_event_t start_condition(const picture_c& picture, const decode_unit_t& unit)
   return waits ? row_above(picture, unit.first) : ctu_event_t{};
 }
 
-void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
-  unit_decoder(core, picture, task).run(unit);
+ctu_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit) {
+  return {start_condition(picture, unit).progress, unit.first - 1, CTU_FINAL};
 }
 
-// Beside the CTB, which no filter has been through.
-static void extend_margins(const picture_c& picture, uint32_t ctb_addr) {
-  for (unsigned plane = 0; plane < 3; ++plane) {
-    const plane_geometry_t& geometry = picture.geometry(plane);
-    const int size = picture.sps->CtbSizeY >> (plane != 0);
-    const int x = static_cast<int>(ctb_addr % picture.sps->PicWidthInCtbsY) * size;
-    const int y = static_cast<int>(ctb_addr / picture.sps->PicWidthInCtbsY) * size;
-    const rect_t area = {x, y, std::min(size, geometry.width - x),
-                         std::min(size, geometry.height - y)};
-    if (geometry.bytes_per_sample == 1) {
-      extend_margins(picture.plane_at<uint8_t>(plane, 0, 0), geometry, area);
-    } else {
-      extend_margins(picture.plane_at<uint16_t>(plane, 0, 0), geometry, area);
-    }
-  }
+void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
+  unit_decoder(core, picture, task).run(unit);
 }
 
 void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
   picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
-    const uint32_t ctb_addr = tiles_of(*picture.pps).CtbAddrTsToRs[ts];
-    conceal_ctb(picture, ctb_addr);
-    extend_margins(picture, ctb_addr);
-    picture.progress.release(ctb_addr, CTU_DECODED | CTU_FINAL);
+    CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
+    ctu.picture_has_borders = !picture.progress.ordered();
+    picture.coding_tree.conceal_ctb(ctu.sps, ctu.ctb_addr);
+    if (!picture.in_windows) blank(ctu, ctu.work, area_of(ctu));
+    const bool sao = picture.in_windows || picture.work[0] != picture.planes[0];
+    for (const rect_t& area : final_areas(ctu, false)) {
+      if (sao) blank(ctu, picture.view_of(picture.planes), area);
+      extend_margins(picture, area);
+    }
+    picture.progress.release(ctu.ctb_addr, CTU_DECODED | CTU_FINAL);
   }
 }
 

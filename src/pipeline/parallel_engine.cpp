@@ -25,7 +25,15 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
   void prepare(core& core) override { core.prepare(*job_.picture->sps); }
   void run(core& core) override { decode_unit(core, *job_.picture, unit_, this); }
   void finished(bool has_run) override {
-    if (!has_run) engine_.conceal(*job_.picture, unit_);
+    if (!has_run) {
+      // Whoever follows a wavefront row takes it that the rows above are at least as far.
+      const ctu_event_t above = row_above_finished(*job_.picture, unit_);
+      if (above.progress && !above.progress->has_reached(above.ctb_addr, above.stage)) {
+        awaited = above;
+        return proceed();
+      }
+      conceal_unit(*job_.picture, unit_);
+    }
     if (job_.tasks_left.fetch_sub(1, std::memory_order_acq_rel) == 1) engine_.complete(job_);
   }
 
@@ -83,18 +91,12 @@ void parallel_engine::make_tasks(picture_job& job) {
   try {
     job.units.clear();
     list_units(picture, job.units);
-    work_planes_.take(picture, job.units.size() == 1);
+    work_planes_.take(picture, picture.progress.ordered());
     job.tasks.reserve(job.units.size());
     for (const decode_unit_t& unit : job.units) job.tasks.emplace_back(*this, job, unit);
   } catch (const std::bad_alloc&) {
-    conceal(picture, {0, picture.sps->PicSizeInCtbsY});
+    conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});
   }
-}
-
-void parallel_engine::conceal(picture_c& picture, const decode_unit_t& unit) {
-  // The planes that a single task works in are smaller than the picture.
-  if (picture.work_slides) work_planes_.give_back(picture);
-  conceal_unit(picture, unit);
 }
 
 // Hands over the pictures that are complete, in decoding order. One thread does so at a time; what

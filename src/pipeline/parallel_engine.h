@@ -27,7 +27,6 @@ class parallel_engine final : public queue {
   parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count);
   picture_job& take_job(picture_c& picture);
   void make_tasks(picture_job& job);
-  void conceal(picture_c& picture, const decode_unit_t& unit);
   void complete(picture_job& job);
 
   CExtAllacator allocator_;

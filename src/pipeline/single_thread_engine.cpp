@@ -12,12 +12,11 @@ void single_thread_engine::submit_picture(picture_c& picture) {
   if (!picture.has_state(PICTURE_NOT_DECODED)) {
     try {
       core_.prepare(*picture.sps);
-      work_planes_.take(picture, true);
+      work_planes_.take(picture, tiles_of(*picture.pps).columns == 1);
       units_.clear();
       list_units(picture, units_);
       for (const decode_unit_t& unit : units_) decode_unit(core_, picture, unit, nullptr);
     } catch (const std::bad_alloc&) {
-      work_planes_.give_back(picture);  // they may be smaller than the picture
       conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});
     }
     work_planes_.give_back(picture);

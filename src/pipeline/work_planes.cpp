@@ -1,7 +1,8 @@
 #include "pipeline/work_planes.h"
 
 #include <algorithm>
-#include <cstring>
+
+#include "pipeline/work_window.h"
 
 namespace dec_hevc_core {
 
@@ -13,15 +14,6 @@ struct work_planes::entry {
 };
 
 namespace {
-
-// What the filters and intra prediction still need of the CTB row before, in luma samples.
-constexpr int kKeptRows = 16;
-
-plane_geometry_t with_height(plane_geometry_t geometry, int height) {
-  geometry.plane_bytes -= geometry.offset(0, geometry.height - height);
-  geometry.height = static_cast<uint16_t>(height);
-  return geometry;
-}
 
 bool uses_sao(const picture_c& picture) {
   if (!picture.sao_on) return false;
@@ -41,17 +33,15 @@ work_planes::~work_planes() {
   for (entry* e : entries_) allocator_.destroy(e);
 }
 
-void work_planes::take(picture_c& picture, bool one_thread) {
+void work_planes::take(picture_c& picture, bool in_rows) {
   if (!uses_sao(picture)) return;
-  plane_geometry_t luma = picture.geometry(0);
-  plane_geometry_t chroma = picture.geometry(1);
-  const bool slides = one_thread && tiles_of(*picture.pps).columns == 1;
-  if (slides) {
-    const int rows = picture.sps->CtbSizeY + kKeptRows;
-    luma = with_height(luma, rows);
-    chroma = with_height(chroma, rows / 2);
+  if (in_rows) {
+    work_window::prepare_lines(picture);
+    picture.in_windows = true;
+    return;
   }
 
+  const plane_geometry_t &luma = picture.geometry(0), &chroma = picture.geometry(1);
   const std::lock_guard guard(lock_);
   auto free = std::find_if(entries_.begin(), entries_.end(), [](entry* e) { return !e->user; });
   if (free == entries_.end()) {
@@ -66,11 +56,9 @@ void work_planes::take(picture_c& picture, bool one_thread) {
     e.planes.allocate(luma, chroma);
     e.luma = luma;
     e.chroma = chroma;
-    picture.is_new = true;
   }
   e.user = &picture;
   std::copy_n(e.planes.plane, 3, picture.work);
-  picture.work_slides = slides;
 }
 
 void work_planes::give_back(picture_c& picture) noexcept {
@@ -79,24 +67,7 @@ void work_planes::give_back(picture_c& picture) noexcept {
     if (e->user == &picture) e->user = nullptr;
   }
   std::copy_n(picture.planes, 3, picture.work);
-  picture.work_slides = false;
-}
-
-// The planes begin with the last rows of the CTB row before. `work` still points to where the
-// picture's first sample would be, so that positions in the picture go on to work.
-void slide_work_planes(picture_c& picture, unsigned ctb_y) {
-  if (ctb_y == 0) return;
-  for (unsigned plane = 0; plane < 3; ++plane) {
-    const plane_geometry_t& geometry = picture.geometry(plane);
-    const int shift = plane != 0;
-    const int ctb_size = picture.sps->CtbSizeY >> shift;
-    const int kept = kKeptRows >> shift;
-    const int first = static_cast<int>(ctb_y) * ctb_size - kept;
-    const int first_before = ctb_y == 1 ? 0 : first - ctb_size;
-    uint8_t* const begin = picture.work[plane] + geometry.offset(0, first_before);
-    std::memmove(begin, picture.work[plane] + geometry.offset(0, first), geometry.offset(0, kept));
-    picture.work[plane] = begin - geometry.offset(0, first);
-  }
+  picture.in_windows = false;
 }
 
 }  // namespace dec_hevc_core

@@ -14,10 +14,9 @@ class work_planes {
   work_planes(const work_planes&) = delete;
   work_planes& operator=(const work_planes&) = delete;
 
-  // Gives the picture planes of its own to work in, if its filters need that. For a picture that
-  // one thread decodes they are no larger than its order of decoding demands. Throws
-  // std::bad_alloc.
-  void take(picture_c& picture, bool one_thread);
+  // Gives the picture planes of its own to work in, if its filters need that; or, when its CTB rows
+  // are decoded each from left to right, lets it work in windows. Throws std::bad_alloc.
+  void take(picture_c& picture, bool in_rows);
   // Takes them back: the picture is done.
   void give_back(picture_c& picture) noexcept;
 
@@ -27,8 +26,5 @@ class work_planes {
   std::mutex lock_;
   ext_vector<entry*> entries_;
 };
-
-// Makes room for the next CTB row in planes that hold only one (picture_c::work_slides).
-void slide_work_planes(picture_c& picture, unsigned ctb_y);
 
 }  // namespace dec_hevc_core

@@ -23,21 +23,21 @@ void filter_one_sided(S* q0, ptrdiff_t across, ptrdiff_t along, const edge_row_t
 }  // namespace
 
 template <class S>
-void deblock_plane(const picture_c& picture, const EdgeDecisions& edges, unsigned plane,
+void deblock_plane(const CtuContext& ctu, const EdgeDecisions& edges, unsigned plane,
                    const rect_t& area) {
   const int shift = plane != 0;
-  const int bit_depth = plane == 0 ? picture.sps->BitDepthY : picture.sps->BitDepthC;
-  const ptrdiff_t stride = picture.geometry(plane).stride;
+  const int bit_depth = plane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
+  const ptrdiff_t stride = ctu.work.stride[plane];
   const deblock_kernels_t<S>& kernels = deblock_kernel_table<S>();
   // All vertical edges of the area come before its horizontal ones.
   for (const edge_direction direction : {EDGE_VERTICAL, EDGE_HORIZONTAL}) {
     const bool vertical = direction == EDGE_VERTICAL;
     const edge_table_t& table = edges.table[direction];
     const int units = (vertical ? area.height : area.width) >> 2;
-    const int first_unit = 2 + ((vertical ? area.y - edges.y0 : area.x - edges.x0) >> 2);
-    const int x = vertical ? edges.x0 : area.x;
-    const int y = vertical ? area.y : edges.y0;
-    S* const first_edge = picture.work_at<S>(plane, x >> shift, y >> shift);
+    const int first_unit = 2 + ((vertical ? area.y - ctu.y0 : area.x - ctu.x0) >> 2);
+    const int x = vertical ? ctu.x0 : area.x;
+    const int y = vertical ? area.y : ctu.y0;
+    S* const first_edge = ctu.work.at<S>(plane, x >> shift, y >> shift);
     const ptrdiff_t step = (vertical ? 1 : stride) * (8 >> shift);
     for (unsigned in_use = table.in_use[shift]; in_use; in_use &= in_use - 1) {
       const int edge = std::countr_zero(in_use);
@@ -56,9 +56,9 @@ void deblock_plane(const picture_c& picture, const EdgeDecisions& edges, unsigne
   }
 }
 
-template void deblock_plane<uint8_t>(const picture_c&, const EdgeDecisions&, unsigned,
+template void deblock_plane<uint8_t>(const CtuContext&, const EdgeDecisions&, unsigned,
                                      const rect_t&);
-template void deblock_plane<uint16_t>(const picture_c&, const EdgeDecisions&, unsigned,
+template void deblock_plane<uint16_t>(const CtuContext&, const EdgeDecisions&, unsigned,
                                       const rect_t&);
 
 }  // namespace dec_hevc_core

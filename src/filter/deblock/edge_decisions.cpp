@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 
+#include "ctu/qp_prediction.h"
 #include "filter/deblock/motion_edges.h"
 
 namespace dec_hevc_core {
@@ -20,12 +21,6 @@ constexpr uint8_t kTc[54] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  
 uint8_t tc_prime(int q) { return kTc[std::clamp(q, 0, 53)]; }
 uint8_t beta_prime(int q) { return kBeta[std::clamp(q, 0, 51)]; }
 
-int chroma_qp(int index) {
-  constexpr uint8_t kFrom30[14] = {29, 30, 31, 32, 33, 33, 34, 34, 35, 35, 36, 36, 37, 37};
-  if (index < 30) return index;
-  return index < 44 ? kFrom30[index - 30] : index - 6;
-}
-
 // The step from a corner_ctb to the one before it, across edges of that direction and along them.
 template <edge_direction D>
 constexpr int kAcross = D == EDGE_VERTICAL ? 1 : 2;
@@ -36,12 +31,13 @@ constexpr int kAlong = 3 - kAcross<D>;
 template <edge_direction D>
 uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int ctb) {
   const int before = ctb - kAcross<D>;
-  if (!pattern.segment[before] || !(pattern.usable[ctb] >> before & 1)) return 0;
+  if (!pattern.segment[before]) return 0;
   const CodingTree& tree = ctu.picture.coding_tree;
   const int size = ctu.sps.ctb_width_in_units4;
   const uint32_t p = pattern.ctb_addr[before], q = pattern.ctb_addr[ctb];
   uint32_t mark = tree.edges[q].mark[D][0] | tree.edges[p].mark[D][size];
-  if (pattern.in_one_piece) return mark;
+  if (is_in_one_piece(ctu)) return mark;
+  if (!may_filter_across(ctu.picture, p, q)) return 0;
 
   // Decoding compares motion only within a slice and a tile.
   const Segment &p_slice = *pattern.segment[before], &q_slice = *pattern.segment[ctb];
@@ -63,55 +59,49 @@ struct strengths_t {
   uint32_t strong;  // 2
 };
 
-// The records of the 8x8 blocks behind an edge, from that of unit 0 on.
-struct edge_blocks_t {
-  const CodingTree& tree;
-  ptrdiff_t first, along, across;
+// The sides of 8x8 blocks along an edge, and where the records of the blocks behind them are.
+struct block_sides_t {
+  int first, end;
+  ptrdiff_t records;  // of side 0
+  ptrdiff_t along, across;
 };
 
 void set_pair(uint8_t* units, uint16_t values) { std::memcpy(units, &values, 2); }
 
-// Calls visit(first unit) for each side of an 8x8 block that has one of the units.
-template <class Visitor>
-void for_each_side(uint32_t units, Visitor&& visit) {
-  for (uint32_t sides = (units | units >> 1) & 0x55555; sides; sides &= sides - 1) {
-    visit(std::countr_zero(sides));
+// All sides, marked or not: a loop over the marked ones would end where nobody expects it.
+template <bool kChroma>
+void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
+                    const block_sides_t sides, const thresholds_t& thresholds) {
+  const int8_t* q = qp_y + (sides.records + sides.first * sides.along);
+  uint32_t weak = strengths.weak >> 2 * sides.first, strong = strengths.strong >> 2 * sides.first;
+  for (ptrdiff_t unit = 2 * sides.first; unit < 2 * sides.end;
+       unit += 2, q += sides.along, weak >>= 2, strong >>= 2) {
+    const thresholds_t::entry_t& limits = thresholds[(q[-sides.across] + q[0] + 1) >> 1];
+    set_pair(row.beta + unit, limits.beta);
+    set_pair(row.tc[0] + unit, limits.luma_tc[(weak & 3) + (strong & 1)]);
+    if constexpr (kChroma) {
+      set_pair(row.tc[1] + unit, static_cast<uint16_t>(limits.chroma_tc[0] * (strong & 1)));
+      set_pair(row.tc[2] + unit, static_cast<uint16_t>(limits.chroma_tc[1] * (strong & 1)));
+    }
   }
 }
 
-// Of the strengths only the `wanted` units count.
-void decide_edge(edge_table_t& table, int edge, strengths_t strengths, uint32_t wanted,
-                 const edge_blocks_t& blocks, const thresholds_t& thresholds, bool exemptions) {
-  edge_row_t& row = table.edge[edge];
-  const int8_t* const qp_y = blocks.tree.qp_y;
-  const auto [tree, first, along, across] = blocks;
-  const auto limits_of = [&, first = first, along = along, across = across ](int unit) -> auto& {
-    const ptrdiff_t q = first + (unit >> 1) * along;
-    return thresholds[(qp_y[q - across] + qp_y[q] + 1) >> 1];
-  };
-  for_each_side(strengths.weak & wanted, [&](int unit) {
-    const thresholds_t::entry_t& limits = limits_of(unit);
-    set_pair(row.beta + unit, limits.beta);
-    set_pair(row.tc[0] + unit,
-             limits.luma_tc[(strengths.weak >> unit & 3) + (strengths.strong >> unit & 1)]);
-  });
-  table.in_use[0] |= static_cast<uint8_t>(1u << edge);
-  if (const uint32_t chroma = edge & 1 ? 0 : strengths.strong & wanted) {
-    for_each_side(chroma, [&](int unit) {
-      const thresholds_t::entry_t& limits = limits_of(unit);
-      set_pair(row.tc[1] + unit, limits.chroma_tc[0]);
-      set_pair(row.tc[2] + unit, limits.chroma_tc[1]);
-    });
-    table.in_use[1] |= static_cast<uint8_t>(1u << edge);
+// True when some side is exempt from filtering.
+bool set_exemptions(edge_row_t& row, const uint8_t* cu_info, const block_sides_t& sides) {
+  bool exempt = false;
+  for (int side = sides.first; side < sides.end; ++side) {
+    const uint8_t* const q = cu_info + (sides.records + side * sides.along);
+    const unsigned changing =
+        (q[-sides.across] & CU_FILTER_EXEMPT ? 0 : SIDE_P) | (q[0] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
+    row.sides[2 * side] = row.sides[2 * side + 1] = static_cast<uint8_t>(changing);
+    exempt |= changing != SIDES_BOTH;
   }
-  if (!exemptions) return;
-  for_each_side(strengths.weak & wanted, [&](int unit) {
-    const uint8_t* const info = blocks.tree.cu_info + (blocks.first + (unit >> 1) * blocks.along);
-    const unsigned sides = (info[-blocks.across] & CU_FILTER_EXEMPT ? 0 : SIDE_P) |
-                           (info[0] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
-    row.sides[unit] = row.sides[unit + 1] = static_cast<uint8_t>(sides);
-    table.one_sided |= sides != SIDES_BOTH;
-  });
+  return exempt;
+}
+
+template <class Visitor>
+void for_each_bit(unsigned bits, Visitor&& visit) {
+  for (; bits; bits &= bits - 1) visit(std::countr_zero(bits));
 }
 
 }  // namespace
@@ -140,16 +130,14 @@ void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& patter
                            const rect_t& area) {
   constexpr bool kVertical = D == EDGE_VERTICAL;
   edge_table_t& edges = table[D];
-  for (edge_row_t& row : edges.edge) std::memset(row.tc, 0, sizeof row.tc);
   edges.in_use[0] = edges.in_use[1] = 0;
   edges.one_sided = false;
 
-  const rect_t own = {area.x - x0, area.y - y0, area.width, area.height};
+  const rect_t own = {area.x - ctu.x0, area.y - ctu.y0, area.width, area.height};
   const int first_edge = ((kVertical ? own.x : own.y) + 7) >> 3;
   const int end_edge = ((kVertical ? own.right() : own.bottom()) + 7) >> 3;
   const int first_unit = 2 + ((kVertical ? own.y : own.x) >> 2);
   const int end_unit = 2 + ((kVertical ? own.bottom() : own.right()) >> 2);
-  const uint32_t in_area = (1u << end_unit) - (1u << first_unit);
 
   // Unit 1 is the last one of the CTB before, whose slice decides for it.
   constexpr int kBefore = CTB_CURRENT - kAlong<D>;
@@ -166,33 +154,46 @@ void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& patter
   };
   const ptrdiff_t stride = tree.stride8;
   const ptrdiff_t along = kVertical ? stride : 1, across = kVertical ? 1 : stride;
-  const ptrdiff_t corner = (y0 >> 3) * stride + (x0 >> 3) - along;
-  const auto decide_units = [&](uint32_t wanted, int ctb) {
-    if (!wanted) return;
+  const ptrdiff_t corner = (ctu.y0 >> 3) * stride + (ctu.x0 >> 3) - along;
+  const auto decide_units = [&](int first, int end, int ctb) {
     const slice_segment_header_t& slice = pattern.segment[ctb]->header;
     if (slice.slice_deblocking_filter_disabled_flag) return;
     thresholds_.update(slice, ctu.pps);
+    const uint32_t wanted = (1u << end) - (1u << first);
     strengths_t strengths[8];
-    unsigned marked = 0;
+    unsigned luma = 0, chroma = 0;
     for (int edge = first_edge; edge < end_edge; ++edge) {
       strengths[edge] = strengths_of(edge);
-      marked |= unsigned{(strengths[edge].weak & wanted) != 0} << edge;
+      luma |= unsigned{(strengths[edge].weak & wanted) != 0} << edge;
+      chroma |= unsigned{(strengths[edge].strong & wanted) != 0} << edge;
     }
-    for (; marked; marked &= marked - 1) {
-      const int edge = std::countr_zero(marked);
-      decide_edge(edges, edge, strengths[edge], wanted,
-                  {tree, corner + edge * across, along, across}, thresholds_, pattern.exemptions);
-    }
+    chroma &= 0x55;
+    edges.in_use[0] |= static_cast<uint8_t>(luma);
+    edges.in_use[1] |= static_cast<uint8_t>(chroma);
+
+    const auto sides_of = [&](int edge) {
+      return block_sides_t{first >> 1, (end + 1) >> 1, corner + edge * across, along, across};
+    };
+    for_each_bit(luma & ~chroma, [&](int edge) {
+      set_thresholds<false>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge),
+                            thresholds_);
+    });
+    for_each_bit(chroma, [&](int edge) {
+      set_thresholds<true>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge),
+                           thresholds_);
+    });
+    for_each_bit(has_exemptions(ctu) ? luma : 0, [&](int edge) {
+      edges.one_sided |= set_exemptions(edges.edge[edge], tree.cu_info, sides_of(edge));
+    });
   };
-  const uint32_t apart = pattern.one_slice ? 0 : in_area & 3;
-  decide_units(apart, kBefore);
-  decide_units(in_area & ~apart, CTB_CURRENT);
+  if (pattern.one_slice) return decide_units(first_unit, end_unit, CTB_CURRENT);
+  for (edge_row_t& row : edges.edge) std::memset(row.tc, 0, sizeof row.tc);
+  if (first_unit == 1) decide_units(1, 2, kBefore);
+  decide_units(std::max(first_unit, 2), end_unit, CTB_CURRENT);
 }
 
 void EdgeDecisions::run(const CtuContext& ctu, const CtuFilterPattern& pattern,
                         const rect_t& area) {
-  x0 = ctu.x0;
-  y0 = ctu.y0;
   decide<EDGE_VERTICAL>(ctu, pattern, area);
   decide<EDGE_HORIZONTAL>(ctu, pattern, area);
 }

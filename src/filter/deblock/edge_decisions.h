@@ -53,7 +53,6 @@ class EdgeDecisions {
   void run(const CtuContext& ctu, const CtuFilterPattern& pattern, const rect_t& area);
 
   edge_table_t table[2] = {};  // by edge_direction
-  int x0 = 0, y0 = 0;          // of the CTB
 
  private:
   template <edge_direction D>

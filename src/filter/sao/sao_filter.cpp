@@ -1,7 +1,8 @@
 #include "filter/sao/sao_filter.h"
 
-#include <cstring>
+#include <algorithm>
 
+#include "filter/ctu_filter_pattern.h"
 #include "filter/sao/sao_kernels.h"
 
 namespace dec_hevc_core {
@@ -14,44 +15,39 @@ constexpr sao_pattern kUseAll = 0x1FF;
 
 bool may_use(sao_pattern pattern, int dx, int dy) { return pattern >> (3 * (dy + 1) + dx + 1) & 1; }
 
-// Of the part of an area in one CTB, in luma samples. Inline, because arguments on the stack may
-// have to wait there for all the samples stored before.
-[[gnu::always_inline]] inline sao_pattern find_sao_pattern(const CtuContext& ctu,
-                                                           const CtuFilterPattern& pattern,
-                                                           const rect_t& part, corner_ctb ctb) {
+uint32_t ctb_at(const sps_t& sps, int x, int y) {
+  return (y >> sps.CtbLog2SizeY) * sps.PicWidthInCtbsY + (x >> sps.CtbLog2SizeY);
+}
+
+// Of the part of an area in one CTB, in luma samples.
+sao_pattern find_sao_pattern(const CtuContext& ctu, const rect_t& part) {
   // Where the picture goes on, in each axis; the part itself is in the middle.
   const unsigned right = part.right() < ctu.sps.pic_width_in_luma_samples;
   const unsigned below = part.bottom() < ctu.sps.pic_height_in_luma_samples;
   const unsigned row = (part.x > 0) | 2u | right << 2;
   unsigned usable = (part.y > 0 ? row : 0) | row << 3 | (below ? row << 6 : 0);
-  if (pattern.open) return static_cast<sao_pattern>(usable);
+  if (is_in_one_piece(ctu)) return static_cast<sao_pattern>(usable);
 
-  // A step across the line where two of the CTBs meet leads to the other one.
+  const int x[3] = {part.x - 1, part.x, part.right()};
+  const int y[3] = {part.y - 1, part.y, part.bottom()};
+  const uint32_t own = ctb_at(ctu.sps, part.x, part.y);
   for (int i = 0; i < 9; ++i) {
-    const int dx = i % 3 - 1;
-    const int dy = i / 3 - 1;
-    unsigned other = ctb;
-    if ((dx < 0 && part.x == pattern.x0) || (dx > 0 && part.right() == pattern.x0)) other ^= 1;
-    if ((dy < 0 && part.y == pattern.y0) || (dy > 0 && part.bottom() == pattern.y0)) other ^= 2;
-    if (!(pattern.usable[ctb] >> other & 1)) usable &= ~(1u << i);
+    if (!(usable >> i & 1)) continue;
+    const uint32_t other = ctb_at(ctu.sps, x[i % 3], y[i / 3]);
+    if (other != own && !may_filter_across(ctu.picture, own, other)) usable &= ~(1u << i);
   }
   return static_cast<sao_pattern>(usable);
 }
 
-// A rectangle of one plane, by the samples at its upper left corner.
+// Leaves a part of the region as deblocking has.
 template <class S>
-struct sao_region_t {
-  S* to;
-  const S* from;
-  ptrdiff_t stride;
-  int width, height;
-
-  void copy(int x, int y, int w, int h) const {
-    for (int row = y; row < y + h; ++row) {
-      std::memcpy(to + row * stride + x, from + row * stride + x, w * sizeof(S));
-    }
+void restore(const sao_region_t<S>& region, int x, int y, int width, int height) {
+  S* to = region.to + y * region.to_stride + x;
+  const S* from = region.from + y * region.from_stride + x;
+  for (; height > 0; --height, to += region.to_stride, from += region.from_stride) {
+    width == 1 ? void(*to = *from) : void(std::copy_n(from, width, to));
   }
-};
+}
 
 // Samples whose neighbour in that direction may not be used stay as deblocking left them.
 template <class S>
@@ -59,96 +55,76 @@ void restore_border(const sao_region_t<S>& region, sao_pattern pattern, int dx, 
   const int x = dx > 0 ? region.width - 1 : 0;
   const int y = dy > 0 ? region.height - 1 : 0;
   // In a diagonal the corner sample has its neighbour beyond the corner, not beyond a side.
-  if (dx && !may_use(pattern, dx, 0)) region.copy(x, dy < 0, 1, region.height - (dy != 0));
-  if (dy && !may_use(pattern, 0, dy)) region.copy(dx < 0, y, region.width - (dx != 0), 1);
-  if (dx && dy && !may_use(pattern, dx, dy)) region.copy(x, y, 1, 1);
+  if (dx && !may_use(pattern, dx, 0)) restore(region, x, dy < 0, 1, region.height - (dy != 0));
+  if (dy && !may_use(pattern, 0, dy)) restore(region, dx < 0, y, region.width - (dx != 0), 1);
+  if (dx && dy && !may_use(pattern, dx, dy)) restore(region, x, y, 1, 1);
 }
-
-// `find_pattern` is called for edge offsets only.
-template <class S, class FindPattern>
-void filter_region(const sao_region_t<S>& region, const sao_params_t& params, int bit_depth,
-                   FindPattern&& find_pattern) {
-  const auto& [to, from, stride, width, height] = region;
-  const sao_kernels_t<S>& kernels = sao_kernel_table<S>();
-  if (params.SaoTypeIdx == SAO_BAND) {
-    kernels.band(to, from, stride, width, height, params, bit_depth);
-  } else if (params.SaoTypeIdx == SAO_EDGE) {
-    // One neighbour lies this far right and down, the other one opposite.
-    static constexpr int8_t kNeighbour[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
-    const auto [dx, dy] = kNeighbour[params.SaoEoClass & 3];
-    kernels.edge(to, from, stride, dy * stride + dx, width, height, params, bit_depth);
-    const sao_pattern pattern = find_pattern();
-    if (pattern == kUseAll) return;
-    restore_border(region, pattern, dx, dy);
-    restore_border(region, pattern, -dx, -dy);
-  } else {
-    kernels.copy(to, from, stride, width, height);
-  }
-}
-
-}  // namespace
 
 template <class S>
-void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned plane,
-               const rect_t& area) {
-  const picture_c& picture = ctu.picture;
-  const CodingTree& tree = picture.coding_tree;
-  const int shift = plane != 0;
-  const int bit_depth = plane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
-
-  // The CTB that owns the samples decides, not the one being filtered.
-  static constexpr sao_params_t kOff;
-  const sao_params_t* params[4];
-  for (int i = 0; i < 4; ++i) {
-    params[i] = &kOff;
-    if (!pattern.segment[i] || !picture.sao_on) continue;
-    const slice_segment_header_t& slice = pattern.segment[i]->header;
-    if (plane == 0 ? slice.slice_sao_luma_flag : slice.slice_sao_chroma_flag) {
-      params[i] = &tree.sao[pattern.ctb_addr[i]][plane];
-    }
-  }
-  const auto alike = [&](int a, int b) {
-    return pattern.open && std::memcmp(params[a], params[b], sizeof(sao_params_t)) == 0;
-  };
-
-  struct {
-    rect_t area;
-    corner_ctb ctb;
-  } parts[4];
-  int count = 0;
-  if (alike(CTB_CURRENT, CTB_L) && alike(CTB_CURRENT, CTB_A) && alike(CTB_CURRENT, CTB_AL)) {
-    parts[count++] = {area, CTB_CURRENT};
-  } else {
-    pattern.split(area, alike, [&](const rect_t& part, corner_ctb ctb) {
-      parts[count++] = {part, ctb};
-    });
-  }
-
-  for (int i = 0; i < count; ++i) {
-    const rect_t& part = parts[i].area;
-    const corner_ctb ctb = parts[i].ctb;
-    const auto [x, y, width, height] = plane == 0 ? part : halved(part);
-    const sao_region_t<S> region = {picture.plane_at<S>(plane, x, y),
-                                    picture.work_at<S>(plane, x, y), picture.geometry(plane).stride,
-                                    width, height};
-    filter_region(region, *params[ctb], bit_depth,
-                  [&] { return find_sao_pattern(ctu, pattern, part, ctb); });
-    if (params[ctb]->SaoTypeIdx == SAO_NOT_APPLIED || !pattern.exemptions) continue;
-    for (int v = 0; v < part.height; v += 8) {
-      for (int u = 0; u < part.width; u += 8) {
-        const size_t unit =
-            static_cast<size_t>((part.y + v) >> 3) * tree.stride8 + ((part.x + u) >> 3);
-        if (tree.cu_info[unit] & CU_FILTER_EXEMPT) {
-          region.copy(u >> shift, v >> shift, 8 >> shift, 8 >> shift);
-        }
+void restore_exempt_units(const sao_region_t<S>& region, const CodingTree& tree, const rect_t& part,
+                          int shift) {
+  for (int v = 0; v < part.height; v += 8) {
+    const uint8_t* const row = tree.cu_info + static_cast<size_t>((part.y + v) >> 3) * tree.stride8;
+    for (int u = 0; u < part.width; u += 8) {
+      if (row[(part.x + u) >> 3] & CU_FILTER_EXEMPT) {
+        restore(region, u >> shift, v >> shift, 8 >> shift, 8 >> shift);
       }
     }
   }
 }
 
-template void apply_sao<uint8_t>(const CtuContext&, const CtuFilterPattern&, unsigned,
-                                 const rect_t&);
-template void apply_sao<uint16_t>(const CtuContext&, const CtuFilterPattern&, unsigned,
-                                  const rect_t&);
+template <class S>
+[[gnu::always_inline]] inline void filter_part(const CtuContext& ctu, unsigned plane,
+                                               const rect_t& part, const sao_params_t& params,
+                                               sao_pattern pattern) {
+  const auto [x, y, width, height] = plane == 0 ? part : halved(part);
+  const sao_region_t<S> region = {ctu.picture.plane_at<S>(plane, x, y),
+                                  ctu.work.at<S>(plane, x, y),
+                                  ctu.picture.geometry(plane).stride,
+                                  ctu.work.stride[plane],
+                                  width,
+                                  height,
+                                  ctu.picture.geometry(plane).bit_depth};
+  const sao_kernels_t<S>& kernels = sao_kernel_table<S>();
+  if (params.SaoTypeIdx == SAO_NOT_APPLIED) return kernels.copy(region);
+  if (params.SaoTypeIdx == SAO_BAND) {
+    kernels.band(region, params);
+  } else {
+    // One neighbour lies this far right and down, the other one opposite.
+    static constexpr int8_t kNeighbour[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
+    const auto [dx, dy] = kNeighbour[params.SaoEoClass & 3];
+    kernels.edge(region, params, dy * region.from_stride + dx);
+    if (pattern != kUseAll) {
+      restore_border(region, pattern, dx, dy);
+      restore_border(region, pattern, -dx, -dy);
+    }
+  }
+  if (has_exemptions(ctu)) restore_exempt_units(region, ctu.picture.coding_tree, part, plane != 0);
+}
+
+}  // namespace
+
+// The CTB that owns the samples decides, not the one being filtered.
+template <class L, class C>
+void apply_sao(const CtuContext& ctu, const rect_t& area) {
+  const int last = ctu.sps.CtbSizeY - 1;
+  rect_t part;
+  for (part.y = area.y; part.y < area.bottom(); part.y = part.bottom()) {
+    part.height = std::min((part.y | last) + 1, area.bottom()) - part.y;
+    for (part.x = area.x; part.x < area.right(); part.x = part.right()) {
+      part.width = std::min((part.x | last) + 1, area.right()) - part.x;
+      const auto& params = ctu.picture.coding_tree.sao[ctb_at(ctu.sps, part.x, part.y)];
+      const sao_pattern pattern = find_sao_pattern(ctu, part);
+      filter_part<L>(ctu, 0, part, params[0], pattern);
+      filter_part<C>(ctu, 1, part, params[1], pattern);
+      filter_part<C>(ctu, 2, part, params[2], pattern);
+    }
+  }
+}
+
+template void apply_sao<uint8_t, uint8_t>(const CtuContext&, const rect_t&);
+template void apply_sao<uint8_t, uint16_t>(const CtuContext&, const rect_t&);
+template void apply_sao<uint16_t, uint8_t>(const CtuContext&, const rect_t&);
+template void apply_sao<uint16_t, uint16_t>(const CtuContext&, const rect_t&);
 
 }  // namespace dec_hevc_core

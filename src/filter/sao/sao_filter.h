@@ -1,13 +1,13 @@
 #pragma once
-// SAO of one plane: from the deblocked samples of the work plane to the final ones.
+// SAO: from the deblocked samples of the work planes to the final ones.
 
-#include "filter/ctu_filter_pattern.h"
+#include "filter/filter_areas.h"
 
 namespace dec_hevc_core {
 
-// Writes the area, which is in luma samples, of plane 0, 1 or 2. S is the plane's sample type.
-template <class S>
-void apply_sao(const CtuContext& ctu, const CtuFilterPattern& pattern, unsigned plane,
-               const rect_t& area);
+// Writes the area, which is in luma samples and on the 8x8 grid, in all planes. L and C are the
+// sample types of luma and chroma.
+template <class L, class C>
+void apply_sao(const CtuContext& ctu, const rect_t& area);
 
 }  // namespace dec_hevc_core

@@ -16,13 +16,13 @@ int scaled_offset(int offset, int bit_depth) {
 int sign(int value) { return (value > 0) - (value < 0); }
 
 template <class S>
-void edge(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width, int height,
-          const sao_params_t& params, int bit_depth) {
+void edge(const sao_region_t<S>& region, const sao_params_t& params, ptrdiff_t neighbour) {
+  auto [to, from, to_stride, from_stride, width, height, bit_depth] = region;
   const int max = (1 << bit_depth) - 1;
   const int8_t* const value = params.SaoOffsetVal;
   // By how many neighbours are smaller less how many are larger: a local minimum comes first.
   const int by_shape[5] = {value[0], value[1], 0, value[2], value[3]};
-  for (int y = 0; y < height; ++y, to += stride, from += stride) {
+  for (int y = 0; y < height; ++y, to += to_stride, from += from_stride) {
     for (int x = 0; x < width; ++x) {
       const int shape = sign(from[x] - from[x - neighbour]) + sign(from[x] - from[x + neighbour]);
       to[x] = static_cast<S>(
@@ -32,23 +32,26 @@ void edge(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width
 }
 
 template <class S>
-void band(S* to, const S* from, ptrdiff_t stride, int width, int height, const sao_params_t& params,
-          int bit_depth) {
+void band(const sao_region_t<S>& region, const sao_params_t& params) {
+  auto [to, from, to_stride, from_stride, width, height, bit_depth] = region;
   const int max = (1 << bit_depth) - 1;
   int by_band[32] = {};
   for (int i = 0; i < 4; ++i) {
     by_band[(params.sao_band_position + i) & 31] = scaled_offset(params.SaoOffsetVal[i], bit_depth);
   }
-  for (int y = 0; y < height; ++y, to += stride, from += stride) {
+  for (int y = 0; y < height; ++y, to += to_stride, from += from_stride) {
     for (int x = 0; x < width; ++x) {
-      to[x] = static_cast<S>(std::clamp(from[x] + by_band[from[x] >> (bit_depth - 5)], 0, max));
+      to[x] =
+          static_cast<S>(std::clamp(from[x] + by_band[from[x] >> (bit_depth - 5) & 31], 0, max));
     }
   }
 }
 
 template <class S>
-void copy(S* to, const S* from, ptrdiff_t stride, int width, int height) {
-  for (int y = 0; y < height; ++y, to += stride, from += stride) std::copy_n(from, width, to);
+void copy(const sao_region_t<S>& region) {
+  auto [to, from, to_stride, from_stride, width, height, bit_depth] = region;
+  for (int y = 0; y < height; ++y, to += to_stride, from += from_stride)
+    std::copy_n(from, width, to);
 }
 
 template <class S>

@@ -4,23 +4,27 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "picture/coding_tree.h"
+#include "picture/sao_params.h"
 
 namespace dec_hevc_core {
 
-// Source and destination are different planes of one stride, in samples. Kernels write exactly the
-// rectangle, which is at least 4 samples wide; the edge kernel also reads the neighbours of its
-// samples, which lie `neighbour` samples before and behind each.
+// A rectangle in two different planes, at least 4 samples wide.
+template <class S>
+struct sao_region_t {
+  S* to;
+  const S* from;
+  ptrdiff_t to_stride, from_stride;  // in samples
+  int width, height;
+  int bit_depth;
+};
+
+// Kernels write exactly the rectangle; the edge kernel also reads the neighbours of its samples,
+// which lie `neighbour` samples before and behind each.
 template <class S>
 struct sao_kernels_t {
-  using edge_fn = void (*)(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width,
-                           int height, const sao_params_t& params, int bit_depth);
-  using band_fn = void (*)(S* to, const S* from, ptrdiff_t stride, int width, int height,
-                           const sao_params_t& params, int bit_depth);
-  using copy_fn = void (*)(S* to, const S* from, ptrdiff_t stride, int width, int height);
-  edge_fn edge;
-  band_fn band;
-  copy_fn copy;
+  void (*edge)(const sao_region_t<S>& region, const sao_params_t& params, ptrdiff_t neighbour);
+  void (*band)(const sao_region_t<S>& region, const sao_params_t& params);
+  void (*copy)(const sao_region_t<S>& region);
 };
 
 extern sao_kernels_t<uint8_t> sao_kernel_table_8bit;

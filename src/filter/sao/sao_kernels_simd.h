@@ -162,58 +162,56 @@ struct copy_filter_t {
   }
 };
 
+// Column by column: the planes' cache lines are there, and loops of a few turns would cost more.
 template <int N, class S, class Filter>
-void filter_rows(S* to, const S* from, ptrdiff_t stride, int width, int height,
-                 const Filter& filter) {
+void filter_columns(const sao_region_t<S>& region, const Filter filter) {
   constexpr int kSamples = N / sizeof(S);
-  for (int y = 0; y < height; ++y, to += stride, from += stride) {
-    const auto run = [&](int x) {
-      const auto result = filter.template run<N>(from + x);
-      __builtin_memcpy(to + x, &result, N);
-    };
-    int x = 0;
-    for (; x <= width - kSamples; x += kSamples) run(x);
-    // Writing samples twice does no harm: they are not read again.
-    if (x < width) run(width - kSamples);
+  const ptrdiff_t to_stride = region.to_stride, from_stride = region.from_stride;
+  const int last = region.width - kSamples;
+  // Writing samples twice does no harm: they are not read again.
+  for (int x = 0;; x = x + kSamples < last ? x + kSamples : last) {
+    S* to = region.to + x;
+    const S* from = region.from + x;
+    for (int rows = region.height; rows > 0; --rows, to += to_stride, from += from_stride) {
+      const auto result = filter.template run<N>(from);
+      __builtin_memcpy(to, &result, N);
+    }
+    if (x == last) return;
   }
 }
 
 // The widest registers that fit. Rectangles are at least 4 samples wide.
 template <class S, class Filter>
-void filter_rectangle(S* to, const S* from, ptrdiff_t stride, int width, int height,
-                      const Filter& filter) {
-  const int bytes = width * static_cast<int>(sizeof(S));
+void filter_rectangle(const sao_region_t<S>& region, const Filter& filter) {
+  const int bytes = region.width * static_cast<int>(sizeof(S));
 #ifdef __AVX2__
-  if (bytes >= 32) return filter_rows<32>(to, from, stride, width, height, filter);
+  if (bytes >= 32) return filter_columns<32>(region, filter);
 #endif
-  if (bytes >= 16) return filter_rows<16>(to, from, stride, width, height, filter);
-  if (bytes >= 8) return filter_rows<8>(to, from, stride, width, height, filter);
-  if constexpr (sizeof(S) == 1) filter_rows<4>(to, from, stride, width, height, filter);
+  if (bytes >= 16) return filter_columns<16>(region, filter);
+  if (bytes >= 8) return filter_columns<8>(region, filter);
+  if constexpr (sizeof(S) == 1) filter_columns<4>(region, filter);
 }
 
 template <class S>
-void edge(S* to, const S* from, ptrdiff_t stride, ptrdiff_t neighbour, int width, int height,
-          const sao_params_t& params, int bit_depth) {
+void edge(const sao_region_t<S>& region, const sao_params_t& params, ptrdiff_t neighbour) {
   const int8_t* const value = params.SaoOffsetVal;
   const __m128i table = _mm_setr_epi8(value[0], value[1], 0, value[2], value[3], 0, 0, 0,  //
                                       0, 0, 0, 0, 0, 0, 0, 0);
-  filter_rectangle(to, from, stride, width, height, edge_filter_t<S>{neighbour, table, bit_depth});
+  filter_rectangle(region, edge_filter_t<S>{neighbour, table, region.bit_depth});
 }
 
 template <class S>
-void band(S* to, const S* from, ptrdiff_t stride, int width, int height, const sao_params_t& params,
-          int bit_depth) {
+void band(const sao_region_t<S>& region, const sao_params_t& params) {
   const int8_t* const value = params.SaoOffsetVal;
   const __m128i table = _mm_setr_epi8(value[0], value[1], value[2], value[3], 0, 0, 0, 0,  //
                                       0, 0, 0, 0, 0, 0, 0, 0);
-  filter_rectangle(
-      to, from, stride, width, height,
-      band_filter_t<S>{static_cast<int8_t>(params.sao_band_position), table, bit_depth});
+  filter_rectangle(region, band_filter_t<S>{static_cast<int8_t>(params.sao_band_position), table,
+                                            region.bit_depth});
 }
 
 template <class S>
-void copy(S* to, const S* from, ptrdiff_t stride, int width, int height) {
-  filter_rectangle(to, from, stride, width, height, copy_filter_t<S>{});
+void copy(const sao_region_t<S>& region) {
+  filter_rectangle(region, copy_filter_t<S>{});
 }
 
 void install() {

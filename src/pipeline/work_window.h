@@ -1,0 +1,31 @@
+#pragma once
+// Work planes of a few CTBs that move along a CTB row, and so stay in the nearest cache. For
+// pictures whose rows are decoded from left to right: by one thread, or as wavefronts.
+//
+// A row's last lines go to the next row through picture_c::window_lines, one set for all rows: each
+// takes a column's lines before it puts its own there, and the next one follows behind.
+
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+class work_window {
+ public:
+  explicit work_window(const CExtAllacator& allocator) : memory_(allocator) {}
+
+  // Both throw std::bad_alloc.
+  void allocate();
+  static void prepare_lines(picture_c& picture);
+
+  // In this order for every CTU of a row. The first sets the CTU's work planes; the row above must
+  // have decoded the CTU to the right, and filtered the one before that.
+  void move_to(CtuContext& ctu);
+  void ctu_decoded(const CtuContext& ctu) const;
+  void ctu_filtered(const CtuContext& ctu) const;
+
+ private:
+  aligned_buffer_c memory_;
+  int left_ = 0;  // the picture's luma column at the window's left edge
+};
+
+}  // namespace dec_hevc_core
