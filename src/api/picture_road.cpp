@@ -34,7 +34,7 @@ unsigned worker_count(const decoder_settings_t& settings) {
 // these busy.
 unsigned pictures_at_once(const decoder_settings_t& settings) {
   const unsigned threads = worker_count(settings);
-  return several_pictures_at_once(settings) ? threads + (threads + 1) / 2 : 1;
+  return several_pictures_at_once(settings) ? threads + std::min(2 * threads, 16u) : 1;
 }
 
 // Whether a loop filter with this mode of the host's runs on the picture.

@@ -15,6 +15,17 @@ enum ctb_neighbour : uint8_t {
   CTB_ABOVE_RIGHT = 0x8,
 };
 
+struct CtuContext;
+
+// In wavefronts the CTB above and to the right is waited for only when a block gets there.
+class late_neighbour {
+ public:
+  virtual void await_above_right(const CtuContext& ctu) = 0;
+
+ protected:
+  ~late_neighbour() = default;
+};
+
 struct CtuContext {
   CtuContext(picture_c& picture, uint32_t ctb_addr);
 
@@ -35,6 +46,7 @@ struct CtuContext {
   plane_view_t work;  // where the CTU is decoded and deblocked
   // Who waits when something isn't ready (CtuProgress::wait); null on the caller's thread.
   SwitchingTask* task = nullptr;
+  late_neighbour* above_right = nullptr;  // null when that CTB is there from the start
 };
 
 }  // namespace dec_hevc_core

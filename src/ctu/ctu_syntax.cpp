@@ -87,6 +87,12 @@ void CtuSyntax::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
   CodingTree& tree = ctu_->picture.coding_tree;
   uint8_t* const info = cu_info_at(x, y);
 
+  if (ctu_->above_right &&
+      ((y - ctu_->y0) | (x + (1 << log2_size) - ctu_->x0 - sps.CtbSizeY)) == 0) {
+    ctu_->above_right->await_above_right(*ctu_);
+    if (!segment_->is_intra()) candidates_.front.take_above_right();
+  }
+
   cu_ = {};
   cu_.x = x;
   cu_.y = y;

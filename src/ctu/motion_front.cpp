@@ -18,23 +18,27 @@ void motion_front::start_ctu(const CtuContext& ctu) {
   const uint32_t above = ctu.ctb_addr - ctu.sps.PicWidthInCtbsY;
   const motion_line_t front = line();
   const motion_quad_t none = motion_quad_t::repeat({});
-  const auto take_unit = [&](int unit, uint8_t neighbour, uint32_t ctb_addr, int from) {
-    const bool available = ctu.available & neighbour;
-    front.store<1>(unit, available ? tree.far_borders(ctb_addr).load(from) : none);
-  };
 
   if (ctu.available & CTB_LEFT) {
     front.copy(-size, size, front, 0);
   } else {
     front.fill(-size, size, none);
   }
-  take_unit(0, CTB_ABOVE_LEFT, above - 1, 0);
+  front.store<1>(0, ctu.available & CTB_ABOVE_LEFT ? tree.far_borders(above - 1).load(0) : none);
   if (ctu.available & CTB_ABOVE) {
     front.copy(1, size, tree.far_borders(above), 1 - size);
   } else {
     front.fill(1, size, none);
   }
-  take_unit(size + 1, CTB_ABOVE_RIGHT, above + 1, 1 - size);
+  if (!ctu.above_right) take_above_right();
+}
+
+void motion_front::take_above_right() {
+  const int size = ctu_->sps.ctb_width_in_units4;
+  const uint32_t ctb_addr = ctu_->ctb_addr - ctu_->sps.PicWidthInCtbsY + 1;
+  line().store<1>(size + 1, ctu_->available & CTB_ABOVE_RIGHT
+                                ? ctu_->picture.coding_tree.far_borders(ctb_addr).load(1 - size)
+                                : motion_quad_t::repeat({}));
 }
 
 void motion_front::finish_ctu() {

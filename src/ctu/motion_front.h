@@ -16,6 +16,8 @@ class motion_front {
   void start_slice(const Segment& segment);
   // If the CTU to the left is available, it must have been the one before.
   void start_ctu(const CtuContext& ctu);
+  // Part of start_ctu, unless that CTB comes late.
+  void take_above_right();
   // Leaves with the picture what the CTUs to the right and below need.
   void finish_ctu();
 

@@ -3,6 +3,7 @@
 #include "filter/deblock/deblock_filter.h"
 #include "filter/margins.h"
 #include "filter/sao/sao_filter.h"
+#include "platform/processor_hints.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -46,7 +47,7 @@ class CtuFilter final : public BaseCtuFilter {
     const auto [x, y, width, height] = plane == 0 ? area : halved(area);
     const ptrdiff_t stride = picture.geometry(plane).stride;
     const S* row = picture.plane_at<S>(plane, x + width - 1, y);
-    for (int i = 0; i < height; ++i, row += stride) __builtin_prefetch(row, 1);
+    for (int i = 0; i < height; ++i, row += stride) prefetch_for_writing(row);
   }
 
   EdgeDecisions edges_;

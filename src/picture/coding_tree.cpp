@@ -27,10 +27,10 @@ void CodingTree::place(uint8_t* memory, const sps_t& sps) {
   const size_t units8 = ctbs * sps.units8_per_ctb;
   stride8 = uint32_t{sps.PicWidthInCtbsY} * sps.ctb_width_in_units8;
   ctb_units_ = sps.ctb_width_in_units4;
+  edges = take<ctb_edges_t>(memory, ctbs);
   near_borders_ = take<uint32_t>(memory, ctbs * border_words(sps));
   far_borders_ = take<uint32_t>(memory, ctbs * border_words(sps));
   collocated_ = take<pu_motion_t>(memory, units8 / 4);
-  edges = take<ctb_edges_t>(memory, ctbs);
   cu_info = take<uint8_t>(memory, units8);
   qp_y = take<int8_t>(memory, units8);
   sao = take<sao_params_t[3]>(memory, ctbs);

@@ -10,8 +10,8 @@ enum edge_direction : uint8_t { EDGE_VERTICAL = 0, EDGE_HORIZONTAL = 1 };
 // The boundary strengths that the blocks of a CTB ask for. A mark has a bit for each unit of 4
 // samples along the edge: in its lower half those of strength 1 at least, in its upper half those
 // of strength 2. Marks off the 8x8 grid mean nothing; those on the CTB's borders hold together
-// with its neighbour's.
-struct ctb_edges_t {
+// with its neighbour's. No cache line holds two CTBs, which different threads may be at.
+struct alignas(64) ctb_edges_t {
   static constexpr uint32_t kWeak = 0x1, kStrong = 0x10001;
 
   // The four sides of a square, for an intra block (kStrong) or a transform block with coefficients

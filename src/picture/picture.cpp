@@ -2,12 +2,11 @@
 
 #include <algorithm>
 
+#include "platform/processor_hints.h"
 #include "syntax/parameter_sets.h"
 
 namespace dec_hevc_core {
 namespace {
-
-constexpr size_t kLine = 64;  // of the caches
 
 // Rows begin with a cache line, and take an odd number of them: those of a block then spread over
 // all sets of a cache. The left margin stands at the end of the row before.
@@ -19,14 +18,15 @@ plane_geometry_t plane_geometry(unsigned width, unsigned height, unsigned margin
   geometry.margin = static_cast<uint8_t>(margin);
   geometry.bit_depth = static_cast<uint8_t>(bit_depth);
   geometry.bytes_per_sample = bit_depth > 8 ? 2 : 1;
-  const size_t lines = ((width + 2 * margin) * geometry.bytes_per_sample + kLine - 1) / kLine | 1;
-  geometry.stride = static_cast<uint16_t>(lines * kLine / geometry.bytes_per_sample);
-  geometry.plane_bytes = (1 + lines * (height + 2 * margin)) * kLine;
+  const size_t lines =
+      ((width + 2 * margin) * geometry.bytes_per_sample + kCacheLine - 1) / kCacheLine | 1;
+  geometry.stride = static_cast<uint16_t>(lines * kCacheLine / geometry.bytes_per_sample);
+  geometry.plane_bytes = (1 + lines * (height + 2 * margin)) * kCacheLine;
   return geometry;
 }
 
 size_t origin(const plane_geometry_t& geometry) {
-  return kLine + geometry.offset(0, geometry.margin);
+  return kCacheLine + geometry.offset(0, geometry.margin);
 }
 
 }  // namespace

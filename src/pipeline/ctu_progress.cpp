@@ -4,6 +4,7 @@
 #include <new>
 
 #include "pipeline/shared_thread_pool.h"
+#include "platform/processor_hints.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -34,12 +35,9 @@ void CtuProgress::start(bool ordered) {
   complete_.store(false, std::memory_order_release);
 }
 
-void CtuProgress::release(uint32_t ctb_addr, uint64_t stages) {
-  entry& e = entries_[ctb_addr];
-  uint64_t old = e.load(std::memory_order_relaxed);
-  while (!e.compare_exchange_weak(old, (old & kStages) | stages, std::memory_order_acq_rel,
-                                  std::memory_order_relaxed)) {
-  }
+void CtuProgress::release(uint32_t ctb_addr, ctu_stage stage) {
+  // The caller is the only one to release this CTB, and CTU_DECODED comes first.
+  const uint64_t old = entries_[ctb_addr].exchange(stage | CTU_DECODED, std::memory_order_acq_rel);
   for (SwitchingTask* task = waiters(old); task;) {
     SwitchingTask* const next = task->next;
     task->proceed();
@@ -59,18 +57,16 @@ bool CtuProgress::add_waiter(SwitchingTask& task) const {
   return true;
 }
 
-void CtuProgress::wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
-  const entry& e = entries_[ctb_addr];
-  if (e.load(std::memory_order_acquire) & stage) return;
-  if (!task) return;
+void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const {
   // The row above is mostly about to get there. While no other work is left for this thread,
   // looking again is quicker than leaving and coming back.
-  constexpr unsigned kLooks = 2000;
-  for (unsigned i = 0; i < kLooks && !task->queue->has_work(); ++i) {
-    __builtin_ia32_pause();
-    if (e.load(std::memory_order_acquire) & stage) return;
+  constexpr std::chrono::microseconds kLimit(80);
+  spin_until(kLimit, [&] { return has_reached(ctb_addr, stage) || task.queue->has_work(); });
+  if (has_reached(ctb_addr, stage)) return;
+  if (ordered_ && task.queue->has_work()) {
+    ctb_addr = std::min(ctb_addr + task.lead, (ctb_addr / width_ + 1) * width_ - 1);
   }
-  task->wait_for({this, ctb_addr, stage});
+  task.wait_for({this, ctb_addr, stage});
 }
 
 void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const {
@@ -80,7 +76,10 @@ void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, i
   };
   const unsigned last_x = ctb(right - 1, lag_x, width_);
   const unsigned last_y = ctb(bottom - 1, kFinalLag, height_);
-  if (ordered_) return wait(task, last_y * width_ + last_x, CTU_FINAL);
+  if (ordered_) {
+    const bool has_next = last_x + 1 < width_;
+    return wait(task, last_y * width_ + last_x + has_next, has_next ? CTU_DECODED : CTU_FINAL);
+  }
   for (unsigned y = ctb(top, kFinalLag, height_); y <= last_y; ++y) {
     for (unsigned x = ctb(left, lag_x, width_); x <= last_x; ++x) {
       wait(task, y * width_ + x, CTU_FINAL);

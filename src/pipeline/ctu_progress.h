@@ -37,10 +37,11 @@ class CtuProgress {
   void allocate(unsigned width, unsigned height, unsigned ctb_log2_size);
 
   // No CTB has reached anything. When `ordered`, a CTB becomes final only after all CTBs above and
-  // left of it: picture in one piece, or wavefronts.
+  // left of it: picture in one piece, or wavefronts. CTU_FINAL is then released only at the end of
+  // a row; elsewhere it goes without saying when the next CTB is decoded.
   void start(bool ordered);
   bool ordered() const { return ordered_; }
-  void release(uint32_t ctb_addr, uint64_t stages);  // and lets those proceed who wait for them
+  void release(uint32_t ctb_addr, ctu_stage stage);  // and lets those proceed who wait for it
   void finish() { complete_.store(true, std::memory_order_release); }
 
   // True once every CTB is final: nobody needs to look at single ones.
@@ -53,13 +54,17 @@ class CtuProgress {
   // Return when the CTB has reached the stage, or when the samples of an area are final; the area
   // may reach beyond the picture. `task` is the caller's (CtuContext::task); without one,
   // everything waited for must have been reached.
-  void wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const;
+  void wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
+    if (task && !has_reached(ctb_addr, stage)) wait_longer(*task, ctb_addr, stage);
+  }
   void wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const;
 
   // Leaves the task to whoever releases what it awaits here; false when that is reached already.
   bool add_waiter(SwitchingTask& task) const;
 
  private:
+  void wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const;
+
   // Stages reached, and above their bits the list of waiting tasks.
   using entry = std::atomic<uint64_t>;
 

@@ -1,6 +1,9 @@
 #include "pipeline/decode_unit.h"
 
+#include <utility>
+
 #include "filter/margins.h"
+#include "pipeline/record_prefetch.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -53,7 +56,7 @@ void blank(const CtuContext& ctu, const plane_view_t& planes, const rect_t& luma
   }
 }
 
-class unit_decoder {
+class unit_decoder final : late_neighbour {
  public:
   unit_decoder(core& core, picture_c& picture, SwitchingTask* task)
       : core_(core),
@@ -85,6 +88,7 @@ class unit_decoder {
   CtuContext context(uint32_t ts) const;
   void start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void decode(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+  void await_above_right(const CtuContext& ctu) override;
   void filter_borders(const decode_unit_t& unit);
 
   core& core_;
@@ -94,6 +98,7 @@ class unit_decoder {
   const Tiles& tiles_;
   const engine_partitioning partitioning_;
   SwitchingTask* const task_;
+  bool has_above_right_ = false;  // for the CTU in hand
 };
 
 CtuContext unit_decoder::context(uint32_t ts) const {
@@ -148,17 +153,30 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   }
 }
 
+void unit_decoder::await_above_right(const CtuContext& ctu) {
+  if (std::exchange(has_above_right_, true)) return;
+  if (task_ && wavefronts() && ctu.ctb_y > 0) {
+    const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
+    above.progress->wait(task_, above.ctb_addr, above.stage);
+    prefetch_records_above(ctu);
+  }
+  if (picture_.in_windows) work_window::take_above_right(ctu);
+}
+
 void unit_decoder::run(const decode_unit_t& unit) {
   bool damaged = false;
   bool has_borders = false;
   work_window* const window = picture_.in_windows ? &core_.window() : nullptr;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     CtuContext ctu = context(ts);
-    if (task_ && wavefronts() && ctu.ctb_y > 0) {
-      const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
-      above.progress->wait(task_, above.ctb_addr, above.stage);
-    }
+    if (task_) prefetch_own_records(ctu);
     if (window) window->move_to(ctu);
+    has_above_right_ = false;
+    if (task_ && wavefronts()) {
+      ctu.above_right = this;
+    } else {
+      await_above_right(ctu);
+    }
     // Blocks whose references are missing stay as they are.
     if (picture_.has_state(PICTURE_ERROR)) blank(ctu, ctu.work, area_of(ctu));
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
@@ -175,11 +193,14 @@ void unit_decoder::run(const decode_unit_t& unit) {
       blank(ctu, ctu.work, area_of(ctu));
       picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
     }
+    await_above_right(ctu);
     if (window) window->ctu_decoded(ctu);
     if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
     core_.filter().filter_ctu(ctu);
     if (window) window->ctu_filtered(ctu);
-    if (task_ && !ctu.foreign) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+    const bool tells_final =
+        ctu.picture_has_borders ? !ctu.foreign : ctu.ctb_x + 1 == sps_.PicWidthInCtbsY;
+    if (task_ && tells_final) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
     has_borders |= ctu.foreign != 0;
   }
   if (has_borders) filter_borders(unit);
@@ -262,7 +283,7 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
       if (sao) blank(ctu, picture.view_of(picture.planes), area);
       extend_margins(picture, area);
     }
-    picture.progress.release(ctu.ctb_addr, CTU_DECODED | CTU_FINAL);
+    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
   }
 }
 

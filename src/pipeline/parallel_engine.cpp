@@ -1,5 +1,7 @@
 #include "pipeline/parallel_engine.h"
 
+#include "platform/cpu_features.h"
+
 namespace dec_hevc_core {
 
 struct parallel_engine::picture_job {
@@ -19,6 +21,7 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
       : engine_(engine), job_(job), unit_(unit) {
     awaited = start_condition(*job.picture, unit);
     order = engine.task_count_++;
+    if (engine.max_pictures() > 1) lead = kLead;
     queue = &engine.pool_.tasks();
   }
 
@@ -38,6 +41,8 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
   }
 
  private:
+  static constexpr uint32_t kLead = 4;
+
   parallel_engine& engine_;
   picture_job& job_;
   decode_unit_t unit_;
@@ -51,8 +56,8 @@ parallel_engine::picture_job::picture_job(const CExtAllacator& allocator)
 parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
                                  unsigned thread_count, unsigned max_pictures)
     : parallel_engine(allocator, sink, thread_count) {
-  jobs_.reserve(max_pictures);
-  while (jobs_.size() < max_pictures) jobs_.push_back(allocator_.create<picture_job>(allocator_));
+  jobs_.reserve(max_pictures + 1);
+  while (jobs_.size() <= max_pictures) jobs_.push_back(allocator_.create<picture_job>(allocator_));
 }
 
 parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
@@ -71,14 +76,39 @@ parallel_engine::~parallel_engine() {
 void parallel_engine::submit_picture(picture_c& picture) {
   picture_job& job = take_job(picture);
   if (!picture.has_state(PICTURE_NOT_DECODED)) make_tasks(job);
-  if (job.tasks.empty()) return complete(job);
+  {
+    const std::lock_guard guard(lock_);
+    // More workers than processors would take time from each other.
+    pool_.tasks().set_work_is_near(pool_.thread_count() <=
+                                   static_cast<unsigned>(logical_processor_count()));
+    next_waits_ = in_flight_ > max_pictures();
+    if (next_waits_) return;
+  }
+  if (!start(job)) complete(job);
+}
+
+// False when there is nothing to do. The job may be complete when its last task has been let go.
+bool parallel_engine::start(picture_job& job) {
+  if (job.tasks.empty()) return false;
   job.tasks_left.store(static_cast<uint32_t>(job.tasks.size()), std::memory_order_relaxed);
   for (DecodingTask& task : job.tasks) task.proceed();
+  return true;
+}
+
+// A few pictures in many units keep the workers as busy as many pictures in one piece; more would
+// only take memory and crowd the caches.
+bool parallel_engine::has_room() const {
+  constexpr size_t kTasksOfWorker = 10;
+  size_t tasks = 0;
+  for (unsigned i = 0; i < in_flight_; ++i)
+    tasks += jobs_[(first_ + i) % jobs_.size()]->tasks.size();
+  return in_flight_ < 2 ||
+         (in_flight_ < jobs_.size() && tasks < kTasksOfWorker * pool_.thread_count());
 }
 
 parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
   std::unique_lock guard(lock_);
-  changed_.wait(guard, [&] { return in_flight_ < jobs_.size(); });
+  changed_.wait(guard, [&] { return has_room(); });
   picture_job& job = *jobs_[(first_ + in_flight_++) % jobs_.size()];
   job.picture = &picture;
   job.complete = false;
@@ -116,8 +146,16 @@ void parallel_engine::complete(picture_job& done) {
     first_ = (first_ + 1) % jobs_.size();
     --in_flight_;
     ++finished_;
+    if (std::exchange(next_waits_, false)) {
+      picture_job& next = *jobs_[(first_ + in_flight_ - 1) % jobs_.size()];
+      guard.unlock();
+      const bool started = start(next);
+      guard.lock();
+      if (!started) next.complete = true;
+    }
     changed_.notify_all();
   }
+  if (in_flight_ == 0) pool_.tasks().set_work_is_near(false);
   finalising_ = false;
   changed_.notify_all();
 }

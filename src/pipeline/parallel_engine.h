@@ -25,8 +25,11 @@ class parallel_engine final : public queue {
   class DecodingTask;
 
   parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count);
+  size_t max_pictures() const { return jobs_.size() - 1; }
+  bool has_room() const;
   picture_job& take_job(picture_c& picture);
   void make_tasks(picture_job& job);
+  bool start(picture_job& job);
   void complete(picture_job& job);
 
   CExtAllacator allocator_;
@@ -36,7 +39,10 @@ class parallel_engine final : public queue {
 
   std::mutex lock_;  // of everything below but the pool
   std::condition_variable changed_;
-  ext_vector<picture_job*> jobs_;  // a ring, in decoding order
+  // A ring in decoding order. It has room for one more than may be decoded at once: whoever
+  // finishes a picture starts that one, and no worker has to wait for the host's thread to wake up.
+  ext_vector<picture_job*> jobs_;
+  bool next_waits_ = false;
   unsigned first_ = 0;
   unsigned in_flight_ = 0;
   bool finalising_ = false;  // a worker is handing pictures to the sink

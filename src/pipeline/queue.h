@@ -28,8 +28,8 @@ class queue {
   virtual bool wait_picture() = 0;
 };
 
-// Engines are made for a thread count; 0 is the caller's own thread. `max_pictures` may be in
-// flight.
+// Engines are made for a thread count; 0 is the caller's own thread. `max_pictures` may be
+// decoded at once.
 queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
                      unsigned max_pictures);
 

@@ -2,8 +2,13 @@
 
 #include <exception>
 
+#include "platform/processor_hints.h"
+
 namespace dec_hevc_core {
 namespace {
+
+// The long one is about the time for which a worker has nothing to do between two wavefronts.
+constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 
 void run(pool_task_t& task) {
   task.function(task.argument);
@@ -15,8 +20,15 @@ void run(pool_task_t& task) {
 
 // ---- The queue ----
 
+// The lock is held for moments, and a thread that falls asleep on it is away for long.
+std::unique_lock<std::mutex> TaskQueue::take_lock() {
+  std::unique_lock guard(lock_, std::defer_lock);
+  if (!spin_until(kShortWait, [&] { return guard.try_lock(); })) guard.lock();
+  return guard;
+}
+
 void TaskQueue::push(SwitchingTask& task) {
-  std::unique_lock guard(lock_);
+  std::unique_lock guard = take_lock();
   if (!first_ || last_->order < task.order) {
     task.next = nullptr;
     (first_ ? last_->next : first_) = &task;
@@ -31,7 +43,7 @@ void TaskQueue::push(SwitchingTask& task) {
 }
 
 void TaskQueue::push(pool_task_t& task) {
-  std::unique_lock guard(lock_);
+  std::unique_lock guard = take_lock();
   task.next = plain_;
   plain_ = &task;
   announce(guard);
@@ -54,16 +66,20 @@ bool TaskQueue::take_back(pool_task_t& task) {
 }
 
 TaskQueue::work_t TaskQueue::pop() {
-  std::unique_lock guard(lock_);
+  std::unique_lock guard = take_lock();
   while (ready_ == 0 && !stopped_) {
-    // Something comes soon, mostly: to fall asleep and be woken takes longer. This must be short,
-    // and must not yield: others count on whoever looks, and on a busy machine it would be long
-    // away.
-    constexpr unsigned kLooks = 1000;
+    // Something comes soon, mostly: to fall asleep and be woken takes longer.
     ++spinning_;
     guard.unlock();
-    for (unsigned i = 0; i < kLooks && ready_ == 0; ++i) __builtin_ia32_pause();
-    guard.lock();
+    const auto takes_work = [&] {
+      if (has_work() && guard.try_lock() && ready_ == 0) guard.unlock();
+      return guard.owns_lock();
+    };
+    if (!spin_until(kShortWait, takes_work)) {
+      spin_until(kLongWait,
+                 [&] { return !work_is_near_.load(std::memory_order_relaxed) || takes_work(); });
+    }
+    if (!guard) guard = take_lock();
     --spinning_;
     if (ready_ != 0 || stopped_) break;
     ++sleeping_;

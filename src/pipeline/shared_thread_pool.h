@@ -33,8 +33,11 @@ class TaskQueue {
   work_t pop();                       // waits
   void stop();
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
+  // While it is, idle workers stay awake for longer.
+  void set_work_is_near(bool near) { work_is_near_.store(near, std::memory_order_relaxed); }
 
  private:
+  std::unique_lock<std::mutex> take_lock();
   void announce(std::unique_lock<std::mutex>& guard);
 
   std::mutex lock_;
@@ -45,6 +48,7 @@ class TaskQueue {
   std::atomic<unsigned> ready_{0};  // tasks of both kinds; changes under the lock
   unsigned spinning_ = 0;           // workers that look for them, and
   unsigned sleeping_ = 0;           // those who have to be woken
+  std::atomic<bool> work_is_near_{false};
   bool stopped_ = false;
 };
 

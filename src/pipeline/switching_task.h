@@ -67,6 +67,9 @@ class alignas(8) SwitchingTask {
 
   ctu_event_t awaited = {};  // no progress: nothing; may be set before the start
   uint64_t order = 0;        // the older task has the lower number
+  // CTBs by which it lets those get ahead that it has caught up with: it would soon have to leave
+  // its worker again. Only worth it when other pictures fill the time.
+  uint32_t lead = 0;
   TaskQueue* queue = nullptr;
   SwitchingTask* next = nullptr;  // in the queue, or among those who await the same
   task_context* context = nullptr;

@@ -3,7 +3,8 @@
 // pictures whose rows are decoded from left to right: by one thread, or as wavefronts.
 //
 // A row's last lines go to the next row through picture_c::window_lines, one set for all rows: each
-// takes a column's lines before it puts its own there, and the next one follows behind.
+// takes a column's lines before it puts its own there, and the next one follows behind. The lines
+// of a column lie together, so that few cache lines pass between processors.
 
 #include "ctu/ctu_context.h"
 
@@ -17,11 +18,12 @@ class work_window {
   void allocate();
   static void prepare_lines(picture_c& picture);
 
-  // In this order for every CTU of a row. The first sets the CTU's work planes; the row above must
-  // have decoded the CTU to the right, and filtered the one before that.
+  // In this order for every CTU of a row. The first sets the CTU's work planes. From the second on
+  // the row above must have decoded the CTU to the right, and filtered the one before that.
   void move_to(CtuContext& ctu);
-  void ctu_decoded(const CtuContext& ctu) const;
-  void ctu_filtered(const CtuContext& ctu) const;
+  static void take_above_right(const CtuContext& ctu);
+  static void ctu_decoded(const CtuContext& ctu);
+  static void ctu_filtered(const CtuContext& ctu);
 
  private:
   aligned_buffer_c memory_;

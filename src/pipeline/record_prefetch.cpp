@@ -1,0 +1,49 @@
+#include "pipeline/record_prefetch.h"
+
+#include "platform/processor_hints.h"
+
+namespace dec_hevc_core {
+namespace {
+
+template <void prefetch(const void*)>
+void prefetch_bytes(const void* first, size_t size) {
+  for (size_t i = 0; i < size; i += kCacheLine) prefetch(static_cast<const char*>(first) + i);
+}
+
+size_t first_unit8(const CtuContext& ctu) {
+  return static_cast<size_t>(ctu.y0 >> 3) * ctu.picture.coding_tree.stride8 + (ctu.x0 >> 3);
+}
+
+}  // namespace
+
+void prefetch_own_records(const CtuContext& ctu) {
+  const CodingTree& tree = ctu.picture.coding_tree;
+  const motion_line_t borders = tree.far_borders(ctu.ctb_addr);
+  prefetch_bytes<prefetch_for_writing>(borders.words + 1 - borders.pitch / 2,
+                                       3 * borders.pitch * sizeof(uint32_t));
+  if (ctu.ctb_x + 1 == ctu.sps.PicWidthInCtbsY) return;
+  prefetch_bytes<prefetch_for_writing>(tree.edges + ctu.ctb_addr + 1, sizeof(ctb_edges_t));
+  const int size = ctu.sps.ctb_width_in_units8;
+  for (int row = 0; row < size; row += 2) {
+    prefetch_for_writing(&tree.collocated_at(ctu.x0 + 16 * size - 1, ctu.y0 + 8 * row));
+  }
+  for (size_t row = 0, next = first_unit8(ctu) + size; row < size_t(size);
+       ++row, next += tree.stride8) {
+    prefetch_for_writing(tree.cu_info + next);
+    prefetch_for_writing(tree.qp_y + next);
+  }
+}
+
+void prefetch_records_above(const CtuContext& ctu) {
+  const CodingTree& tree = ctu.picture.coding_tree;
+  const uint32_t above = ctu.ctb_addr - ctu.sps.PicWidthInCtbsY;
+  const motion_line_t above_right = tree.far_borders(above + 1);
+  for (int i = 0; i < 3; ++i) prefetch_for_reading(above_right.words + i * above_right.pitch);
+  const size_t unit = first_unit8(ctu) - tree.stride8 + ctu.sps.ctb_width_in_units8;
+  prefetch_for_reading(tree.cu_info + unit);
+  prefetch_for_reading(tree.qp_y + unit);
+  prefetch_for_reading(tree.sao + above + 1);
+  prefetch_bytes<prefetch_for_reading>(tree.edges + above + 1, sizeof(ctb_edges_t));
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,14 @@
+#pragma once
+// With several threads, the side information of a picture is in other processors' caches. It comes
+// sooner all at once than line by line as decoding gets to it.
+
+#include "ctu/ctu_context.h"
+
+namespace dec_hevc_core {
+
+// The places that the CTU, and the next one, will write.
+void prefetch_own_records(const CtuContext& ctu);
+// What it will read of the wavefront row above, which has decoded the CTU to the right.
+void prefetch_records_above(const CtuContext& ctu);
+
+}  // namespace dec_hevc_core

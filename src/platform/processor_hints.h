@@ -1,0 +1,38 @@
+#pragma once
+// What a thread can do about waiting for memory and for other threads.
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+
+namespace dec_hevc_core {
+
+constexpr size_t kCacheLine = 64;
+
+// Compilers drop a function that has nothing but their own prefetches in it.
+inline void prefetch_for_reading(const void* address) {
+  __asm__ volatile("prefetcht0 (%0)" : : "r"(address));
+}
+
+// Takes the cache line away from all other processors. Compilers would make a plain prefetch of it,
+// for the sake of processors that take this one for no operation.
+inline void prefetch_for_writing(const void* address) {
+  __asm__ volatile("prefetchw (%0)" : : "r"(address));
+}
+
+// Looks again and again, for so long at most; true when the condition has come to hold. It never
+// yields: on a busy machine the thread would be long away, while others count on it.
+template <class Condition>
+bool spin_until(std::chrono::microseconds limit, Condition condition) {
+  if (condition()) return true;
+  const auto end = std::chrono::steady_clock::now() + limit;
+  do {
+    for (int i = 0; i < 32; ++i) {
+      __builtin_ia32_pause();
+      if (condition()) return true;
+    }
+  } while (std::chrono::steady_clock::now() < end);
+  return false;
+}
+
+}  // namespace dec_hevc_core
