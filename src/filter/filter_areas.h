@@ -9,19 +9,9 @@
 #include <algorithm>
 
 #include "ctu/ctu_context.h"
+#include "picture/rect.h"
 
 namespace dec_hevc_core {
-
-struct rect_t {
-  int x, y, width, height;
-  int right() const { return x + width; }
-  int bottom() const { return y + height; }
-};
-
-// The same area in a chroma plane.
-inline rect_t halved(const rect_t& area) {
-  return {area.x >> 1, area.y >> 1, area.width >> 1, area.height >> 1};
-}
 
 // The areas of a CTU in one pass, for a filter that lags by so many luma samples: at most four.
 struct FilterAreas {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "inter/inter_kernels.h"
+#include "picture/rect.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -24,30 +25,24 @@ bool reaches_beyond_margins(const prediction_t& block, mv_t mv, const sps_t& sps
 // Room for a block and what the filters need around it.
 template <class S>
 struct padded_block_t {
-  static constexpr int kBefore = 3, kAround = 7, kStride = 80;
-  S samples[(64 + kAround) * kStride];
+  static constexpr int kStride = 80;
+  S samples[(64 + 7) * kStride];
 };
 
-// Copies the block at (x, y) of a plane that repeats its border for ever; the result is its first
-// sample.
+// Copies an area of a plane that repeats its border for ever.
 template <class S>
-[[gnu::noinline]] const S* pad_block(padded_block_t<S>& padded, const picture_c& picture,
-                                     unsigned plane, int x, int y, int width, int height) {
-  using P = padded_block_t<S>;
+[[gnu::noinline]] void pad(padded_block_t<S>& padded, const picture_c& picture, unsigned plane,
+                           const rect_t& area) {
   const plane_geometry_t& geometry = picture.geometry(plane);
-  x -= P::kBefore;
-  width += P::kAround;
-  const int left = std::clamp(-x, 0, width);
-  const int right = std::clamp(geometry.width - x, left, width);
-  for (int i = 0; i < height + P::kAround; ++i) {
-    const S* const row =
-        picture.plane_at<S>(plane, 0, std::clamp(y - P::kBefore + i, 0, geometry.height - 1));
-    S* const to = padded.samples + i * P::kStride;
+  const int left = std::clamp(-area.x, 0, area.width);
+  const int right = std::clamp(geometry.width - area.x, left, area.width);
+  S* to = padded.samples;
+  for (int y = area.y; y < area.bottom(); ++y, to += padded.kStride) {
+    const S* const row = picture.plane_at<S>(plane, 0, std::clamp(y, 0, geometry.height - 1));
     if (left > 0) std::fill_n(to, left, row[0]);
-    if (left < right) std::copy_n(row + (x + left), right - left, to + left);
-    if (right < width) std::fill(to + right, to + width, row[geometry.width - 1]);
+    if (left < right) std::copy_n(row + (area.x + left), right - left, to + left);
+    if (right < area.width) std::fill(to + right, to + area.width, row[geometry.width - 1]);
   }
-  return padded.samples + P::kBefore * (P::kStride + 1);
 }
 
 // Drops fractions for the sake of speed, as the host has asked.
@@ -155,9 +150,13 @@ void predict_planes(const prediction_t& prediction) {
     const int fraction_x = reference.mv.x & kFraction;
     const int fraction_y = reference.mv.y & kFraction;
     if (reference.beyond_margins) [[unlikely]] {
-      constexpr int kBits = 2 + kSubsampled;
-      block.src = pad_block(padded, *reference.picture, plane, x + (reference.mv.x >> kBits),
-                            y + (reference.mv.y >> kBits), block.width, block.height);
+      // No more than the filter needs: other samples may not be final yet.
+      constexpr int kBits = 2 + kSubsampled, kBefore = F == INTER_LUMA ? 3 : 1;
+      const int left = fraction_x ? kBefore : 0, above = fraction_y ? kBefore : 0;
+      pad(padded, *reference.picture, plane,
+          {x + (reference.mv.x >> kBits) - left, y + (reference.mv.y >> kBits) - above,
+           block.width + (left ? 2 * left + 1 : 0), block.height + (above ? 2 * above + 1 : 0)});
+      block.src = padded.samples + above * padded.kStride + left;
       block.src_stride = padded.kStride;
     } else {
       block.src = reference_sample<S>(reference, plane, x, y);

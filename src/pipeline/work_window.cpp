@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "filter/ctu_filter.h"
-#include "filter/filter_areas.h"
+#include "picture/rect.h"
 #include "platform/processor_hints.h"
 
 namespace dec_hevc_core {

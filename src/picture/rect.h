@@ -1,0 +1,17 @@
+#pragma once
+
+namespace dec_hevc_core {
+
+// An area of samples.
+struct rect_t {
+  int x, y, width, height;
+  int right() const { return x + width; }
+  int bottom() const { return y + height; }
+};
+
+// The same area in a chroma plane.
+inline rect_t halved(const rect_t& area) {
+  return {area.x >> 1, area.y >> 1, area.width >> 1, area.height >> 1};
+}
+
+}  // namespace dec_hevc_core
