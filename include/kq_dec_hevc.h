@@ -488,7 +488,8 @@ typedef struct input_stream_t input_stream_t;
  *                                                       picture_info_t
  *   "nalu_callback"                                     nal_header_t
  *   "error_callback"                                    kq_error_callback_t
- * pic_decoded_callback and error_callback may run on a worker thread. */
+ * pic_decoded_callback and error_callback may run on a worker thread, while another thread is in
+ * a call on the stream: from there only its reset and close slots and CTRL_DISCARD may be used. */
 typedef void* (*kq_resource_function_t)(const char* name);
 typedef uint8_t (*kq_callback_t)(const void* record, void* context);
 typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);

@@ -180,6 +180,16 @@ TEST(Reset, ForgetsParameterSetsAfterDecoding) {
   EXPECT_EQ(host.pictures.size(), 8u);
 }
 
+TEST(Reset, SaysNothingOfThePictureInHand) {
+  ListeningHost host;
+  host.start();
+  host.feed(test_stream("wp_p_ldp_flash"));
+  const size_t parsed = host.parsed.size(), decoded = host.decoded.size();
+  host.control(CTRL_RESET);
+  EXPECT_EQ(host.parsed.size(), parsed);
+  EXPECT_EQ(host.decoded.size(), decoded);
+}
+
 // ---- Questions about the output picture ----
 
 class AskingHost : public StreamHost {
@@ -292,6 +302,22 @@ TEST(UserData, ComesBackWithItsPicture) {
     EXPECT_EQ(host.tags[0], expected) << threading;
     EXPECT_EQ(host.tags[1], expected) << threading;
   }
+}
+
+TEST(UserData, IsLostWithARefusedPicture) {
+  NalUnits units = split(test_stream("wp_p_ldp_flash"));
+  TaggingHost host({});
+  host.start();
+  char tag[] = "0";
+  for (NalUnit& unit : units) {
+    if (unit.starts_picture()) {
+      host.control(CTRL_PUT_USER_DATA, 0, tag, sizeof tag);
+      if (tag[0]++ == '3') unit.bytes[2] = '\x90';  // names a PPS that isn't there
+    }
+    host.feed(join({unit}));
+  }
+  host.end();
+  EXPECT_EQ(host.tags[0], (std::vector<std::string>{"0", "1", "2", "4", "5", "6", "7"}));
 }
 
 // ---- Several streams ----

@@ -57,5 +57,14 @@ TEST(numa_node, is_chosen_only_on_request) {
   EXPECT_EQ(choose_numa_node(&negative), -1);
 }
 
+TEST(numa_node, has_the_processors_that_the_system_lists) {
+  const cpu_set_t set = parse_processor_list("1-3,8,10-11\n");
+  EXPECT_EQ(CPU_COUNT(&set), 6);
+  for (const int processor : {1, 2, 3, 8, 10, 11}) EXPECT_TRUE(CPU_ISSET(processor, &set));
+
+  detect_cpu_features(~0u);
+  EXPECT_EQ(processors_near(100000), static_cast<unsigned>(logical_processor_count()));
+}
+
 }  // namespace
 }  // namespace dec_hevc_core

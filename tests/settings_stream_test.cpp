@@ -126,6 +126,22 @@ TEST(Settings, SkipPictures) {
   }
 }
 
+// The second sequence drops what still waits for output, and skipped pictures don't make others
+// wait.
+TEST(Settings, SkippedPicturesKeepTheirPlace) {
+  const std::string bytes = test_stream("no_output_of_prior_pics");
+  for (const uint32_t mode : {2, 4}) {
+    StreamHost host;
+    host.start(mode);
+    host.feed(bytes);
+    host.end();
+    const OrderCounts counts = order_counts(host.pictures);
+    ASSERT_GE(counts.size(), 2u) << mode;
+    EXPECT_EQ(OrderCounts(counts.begin(), counts.begin() + 2), (OrderCounts{0, mode == 2 ? 0 : 2}))
+        << mode;
+  }
+}
+
 TEST(Settings, LeaveOutTemporalLayers) {
   for (const char* name : {"ra_gop16_tlayers_cra", "ra_gop8_idr"}) {
     const std::string bytes = test_stream(name);

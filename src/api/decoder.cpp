@@ -5,6 +5,7 @@
 
 #include "api/kernels.h"
 #include "api/stream_decoder.h"
+#include "platform/numa.h"
 
 namespace dec_hevc_core {
 
@@ -21,6 +22,7 @@ stream_decoder::stream_decoder(const CExtAllacator& allocator, kq_resource_funct
       callbacks_(callbacks),
       err_printf_(resources ? reinterpret_cast<int (*)(const char*, ...)>(resources("err_printf"))
                             : nullptr),
+      processors_(processors_near(allocator.node())),
       vps_store_(allocator),
       sps_store_(allocator),
       pps_store_(allocator),

@@ -1,9 +1,9 @@
 #include <algorithm>
+#include <utility>
 
 #include "api/stream_decoder.h"
 #include "ctu/cabac.h"
 #include "pipeline/decode_unit.h"
-#include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -24,25 +24,24 @@ bool several_pictures_at_once(const decoder_settings_t& settings) {
   return settings.threading_mode != 0 && settings.threading_mode != 2;
 }
 
-unsigned worker_count(const decoder_settings_t& settings) {
-  if (settings.threading_mode == 0) return 0;
-  return settings.thread_count ? settings.thread_count
-                               : static_cast<unsigned>(logical_processor_count());
-}
-
-// Each picture lags a little behind those that it is predicted from: more of them than threads keep
-// these busy.
-unsigned pictures_at_once(const decoder_settings_t& settings) {
-  const unsigned threads = worker_count(settings);
-  return several_pictures_at_once(settings) ? threads + std::min(2 * threads, 16u) : 1;
-}
-
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == 1 || (mode == 2 && !picture.info.non_reference);
 }
 
 }  // namespace
+
+unsigned stream_decoder::worker_count() const {
+  if (settings_.threading_mode == 0) return 0;
+  return settings_.thread_count ? settings_.thread_count : processors_;
+}
+
+// Each picture lags a little behind those that it is predicted from, and the buffer takes them only
+// in order: it needs many more of them than threads to keep these busy.
+unsigned stream_decoder::pictures_at_once() const {
+  const unsigned threads = worker_count();
+  return several_pictures_at_once(settings_) ? threads + std::min(2 * threads, 16u) : 1;
+}
 
 void stream_decoder::process_slice_segment(bit_reader_t& reader) {
   slice_parse_context_t context;
@@ -58,7 +57,11 @@ void stream_decoder::process_slice_segment(bit_reader_t& reader) {
   const bool usable = parse_slice_segment_header(header_, reader, vps_store_, sps_store_,
                                                  pps_store_, context, active) &&
                       reader.byte_position() < reader.size();
-  if (!usable) refuse_slice_segment();
+  if (!usable) {
+    // The host's data for this picture must not go to the next.
+    if (header_.first_slice_segment_in_pic_flag) user_data_.attach(nullptr, true, nal_position_);
+    refuse_slice_segment();
+  }
   stop_ = callbacks_.slice_header(header_) != 0;
   if (!usable) return;
 
@@ -119,7 +122,7 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
   }
 
   picture_c* const predecessor = current_;
-  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once(settings_),
+  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once(),
                  settings_.picture_pool_size);
   if (predecessor) finish_picture(&picture);
   dpb_.start_references(picture, header_);
@@ -161,6 +164,8 @@ void stream_decoder::finish_picture(const picture_c* successor) {
     picture.info.non_reference =
         successor && ((picture.sps->sps_max_sub_layers == 1 && is_sub_layer_non_reference(type)) ||
                       (type == NAL_IDR_W_RADL && nal_header_.nal_unit_type == NAL_IDR_W_RADL));
+    picture.output_rule.takes_a_place =
+        !picture.has_state(PICTURE_NOT_OUTPUT) && !is_dropped_rasl(picture);
     if (!is_decoded(picture)) picture.set_state(PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
@@ -178,14 +183,16 @@ void stream_decoder::finish_picture(const picture_c* successor) {
   dpb_.mark_reference(picture);
 }
 
+bool stream_decoder::is_dropped_rasl(const picture_c& picture) const {
+  return is_rasl(picture.segments[0].header.nal_header.nal_unit_type) &&
+         last_irap_.no_rasl_output && picture.PicOrderCntVal < last_irap_.PicOrderCntVal;
+}
+
 bool stream_decoder::is_decoded(const picture_c& picture) const {
   if (!settings_.decoding_enabled || picture.has_state(PICTURE_NOT_DECODED)) return false;
   const slice_segment_header_t& first = picture.segments[0].header;
   const unsigned type = first.nal_header.nal_unit_type;
-  if (is_rasl(type) && last_irap_.no_rasl_output &&
-      picture.PicOrderCntVal < last_irap_.PicOrderCntVal) {
-    return false;
-  }
+  if (is_dropped_rasl(picture)) return false;
   switch (settings_.skip_mode) {
     case SKIP_B:
       if (first.slice_type == KQ_SLICE_B) return false;
@@ -255,8 +262,8 @@ void stream_decoder::prepare_decoding(picture_c& picture) {
 
 void stream_decoder::update_engine(const sps_t& sps) {
   const bool single = sps.PicWidthInCtbsY < 4;  // too narrow to be worth more threads
-  const unsigned threads = single ? 0 : worker_count(settings_);
-  const unsigned pictures = pictures_at_once(settings_);
+  const unsigned threads = single ? 0 : worker_count();
+  const unsigned pictures = pictures_at_once();
   if (engine_ && threads == engine_threads_ && pictures == engine_pictures_) return;
   allocator_.destroy(engine_);
   engine_ = nullptr;
@@ -356,6 +363,8 @@ bool stream_decoder::flush(bool discard) {
 }
 
 void stream_decoder::reset() {
+  // The host hears no more of a picture that is only parsed.
+  if (current_) std::exchange(current_, nullptr)->release();
   flush(true);
   const bool has_decoded = engine_ != nullptr;
   allocator_.destroy(engine_);

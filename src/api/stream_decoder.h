@@ -42,7 +42,10 @@ class stream_decoder final : public decoder_c, private picture_sink {
   void finish_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
   void prepare_decoding(picture_c& picture);
+  bool is_dropped_rasl(const picture_c& picture) const;
   bool is_decoded(const picture_c& picture) const;
+  unsigned worker_count() const;
+  unsigned pictures_at_once() const;
   void update_engine(const sps_t& sps);
   void end_access_unit();
   void finish_current();
@@ -62,6 +65,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
   const decoder_settings_t& settings_;
   i_dec_callbacks& callbacks_;
   int (*err_printf_)(const char*, ...);
+  const unsigned processors_;  // of the stream's NUMA node, or of the process
 
   vps_history_t vps_store_;
   sps_history_t sps_store_;

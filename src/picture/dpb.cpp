@@ -34,7 +34,7 @@ bool same_geometry(const sps_t& a, const sps_t& b) {
                       a.BitDepthC == b.BitDepthC);
 }
 
-bool for_output(const picture_c& picture) { return !picture.has_state(PICTURE_NOT_OUTPUT); }
+bool for_output(const picture_c& picture) { return picture.output_rule.takes_a_place; }
 
 constexpr uint32_t kStillReference = 0xFFFFFFFF;
 
@@ -219,9 +219,9 @@ void dpb_c::insert_decoded(picture_c& picture) {
   while (count_for_output() > rule.max_reorder) bump();
   // Pictures that aren't for output keep their place in the order, but must not fill the pool while
   // none for output comes.
-  while (waiting_.size() - count_for_output() > std::max(rule.max_reorder, rule.max_buffering)) {
-    bump();
-  }
+  const unsigned most_others =
+      rule.max_reorder ? std::max(rule.max_reorder, rule.max_buffering) : 0;
+  while (waiting_.size() - count_for_output() > most_others) bump();
 
   if (rule.successor_drops_prior) {
     while (waiting_.size()) waiting_.remove(0)->release();

@@ -76,6 +76,8 @@ struct output_rule_t {
   uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
   uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
   uint8_t references = 0;     // when the next picture has started
+  // The stream means the picture for output. If the host skips it, others leave as they would have.
+  bool takes_a_place = false;
   bool by_order_count = false;
   bool has_successor = false;
   bool successor_drops_prior = false;

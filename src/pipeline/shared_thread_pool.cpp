@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "platform/numa.h"
 #include "platform/processor_hints.h"
 
 namespace dec_hevc_core {
@@ -139,6 +140,7 @@ void SharedThreadPool::wait(pool_task_t& task) {
 }
 
 void SharedThreadPool::work() {
+  stay_near(allocator_.node());
   for (;;) {
     const TaskQueue::work_t work = tasks_.pop();
     if (work.task) {

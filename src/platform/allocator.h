@@ -20,6 +20,7 @@ class CExtAllacator {
   // library's functions stand in for a pair of which the host lacks one.
   CExtAllacator(kq_resource_function_t resources, int32_t node);
 
+  int32_t node() const { return node_; }
   void* alloc(size_t size) const;  // throws std::bad_alloc
   void free(void* block) const noexcept;
 
