@@ -47,7 +47,7 @@ void deblock(benchmark::State& state) {
   const auto& table = deblock_kernel_table<S>();
   for (auto _ : state) {
     if (chroma) {
-      table.chroma[direction](q0, kStride, tc, 16, kDepth);
+      table.chroma[direction](q0, q0 + 32 * kStride + 32, kStride, tc, tc, 16, kDepth);
     } else {
       table.luma[direction](q0, kStride, tc, beta, 16, kDepth);
     }

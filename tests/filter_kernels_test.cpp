@@ -116,12 +116,14 @@ void FilterKernels::check_deblocking(int bit_depth) {
     const int width = vertical ? 2 * reach : length;
     const int height = vertical ? length : 2 * reach;
     const int stride = width + random_.pick(0, 9);
-    const auto before =
-        random_.samples<S>(static_cast<size_t>(height - 1) * stride + width, bit_depth);
-    uint8_t tc[24], beta[24];
+    // Cr follows Cb.
+    const size_t size = static_cast<size_t>(height - 1) * stride + width;
+    const auto before = random_.samples<S>(chroma ? 2 * size : size, bit_depth);
+    uint8_t tc[24], tc_cr[24], beta[24];
     const int level = random_.pick(0, 2);
     for (int i = 0; i < 24; ++i) {
       tc[i] = static_cast<uint8_t>(random_.pick(0, 2) >= level ? random_.pick(0, 24) : 0);
+      tc_cr[i] = static_cast<uint8_t>(random_.pick(0, 2) >= level ? random_.pick(0, 24) : 0);
       beta[i] = static_cast<uint8_t>(random_.pick(0, 64));
     }
     S* const expected = plain_memory_.place(before, at_end);
@@ -129,8 +131,10 @@ void FilterKernels::check_deblocking(int bit_depth) {
     const ptrdiff_t q0 = vertical ? reach : reach * stride;
     const int direction = vertical ? EDGE_VERTICAL : EDGE_HORIZONTAL;
     if (chroma) {
-      plain.chroma[direction](expected + q0, stride, tc, units, bit_depth);
-      kernels.chroma[direction](result + q0, stride, tc, units, bit_depth);
+      plain.chroma[direction](expected + q0, expected + size + q0, stride, tc, tc_cr, units,
+                              bit_depth);
+      kernels.chroma[direction](result + q0, result + size + q0, stride, tc, tc_cr, units,
+                                bit_depth);
     } else {
       plain.luma[direction](expected + q0, stride, tc, beta, units, bit_depth);
       kernels.luma[direction](result + q0, stride, tc, beta, units, bit_depth);

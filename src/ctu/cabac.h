@@ -100,6 +100,7 @@ struct cabac_engine_t {
   // Reads ahead as far as the window goes. Nobody has to call this, but a refill in the middle of a
   // loop is a branch that the processor can't foresee.
   void read_ahead() {
+    __builtin_prefetch(next + 128);  // too seldom read for the processor to see it coming
     if (end - next < 8) return;
     const unsigned mark = static_cast<unsigned>(__builtin_ctzll(value));
     uint64_t word;

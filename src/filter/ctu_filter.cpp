@@ -30,9 +30,7 @@ class CtuFilter final : public BaseCtuFilter {
       const CtuFilterPattern pattern(ctu);
       for (const rect_t& area : FilterAreas(ctu, kDeblockingLag, kDeblockingLag, boundary_pass)) {
         edges_.run(ctu, pattern, area);
-        deblock_plane<L>(ctu, edges_, 0, area);
-        deblock_plane<C>(ctu, edges_, 1, area);
-        deblock_plane<C>(ctu, edges_, 2, area);
+        deblock<L, C>(ctu, edges_, area);
       }
     }
     for (const rect_t& area : finished) {

@@ -16,7 +16,8 @@ struct strips_t {
 
 // Of the axis on which the CTU starts at `start` and the picture ends at `end`. Only the boundary
 // between near and far needs two strips.
-strips_t strips(int start, int ctb_size, int end, int lag, bool divide) {
+[[gnu::always_inline]] inline strips_t strips(int start, int ctb_size, int end, int lag,
+                                              bool divide) {
   const int stop = start + ctb_size >= end ? end : start + ctb_size - lag;
   if (start == 0) return {{{0, stop, false}}, stop > 0};
   if (!divide) return {{{start - lag, stop, true}}, 1};

@@ -20,45 +20,52 @@ void filter_one_sided(S* q0, ptrdiff_t across, ptrdiff_t along, const edge_row_t
   }
 }
 
-}  // namespace
-
-template <class S>
-void deblock_plane(const CtuContext& ctu, const EdgeDecisions& edges, unsigned plane,
-                   const rect_t& area) {
-  const int shift = plane != 0;
-  const int bit_depth = plane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
-  const ptrdiff_t stride = ctu.work.stride[plane];
+// Plane 1 stands for both chroma planes.
+template <class S, edge_direction D, unsigned kPlane>
+void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t& area) {
+  constexpr bool kVertical = D == EDGE_VERTICAL;
+  const int bit_depth = kPlane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
+  const ptrdiff_t stride = ctu.work.stride[kPlane];
+  const ptrdiff_t across = kVertical ? 1 : stride, along = kVertical ? stride : 1;
+  const int units = (kVertical ? area.height : area.width) >> 2;
+  const int first_unit = 2 + ((kVertical ? area.y - ctu.y0 : area.x - ctu.x0) >> 2);
+  const int x = (kVertical ? ctu.x0 : area.x) >> kPlane;
+  const int y = (kVertical ? area.y : ctu.y0) >> kPlane;
   const deblock_kernels_t<S>& kernels = deblock_kernel_table<S>();
-  // All vertical edges of the area come before its horizontal ones.
-  for (const edge_direction direction : {EDGE_VERTICAL, EDGE_HORIZONTAL}) {
-    const bool vertical = direction == EDGE_VERTICAL;
-    const edge_table_t& table = edges.table[direction];
-    const int units = (vertical ? area.height : area.width) >> 2;
-    const int first_unit = 2 + ((vertical ? area.y - ctu.y0 : area.x - ctu.x0) >> 2);
-    const int x = vertical ? ctu.x0 : area.x;
-    const int y = vertical ? area.y : ctu.y0;
-    S* const first_edge = ctu.work.at<S>(plane, x >> shift, y >> shift);
-    const ptrdiff_t step = (vertical ? 1 : stride) * (8 >> shift);
-    for (unsigned in_use = table.in_use[shift]; in_use; in_use &= in_use - 1) {
-      const int edge = std::countr_zero(in_use);
-      const edge_row_t& row = table.edge[edge];
-      S* const q0 = first_edge + edge * step;
-      const uint8_t* const tc = row.tc[plane] + first_unit;
-      if (table.one_sided) {
-        filter_one_sided(q0, vertical ? 1 : stride, vertical ? stride : 1, row, plane, first_unit,
-                         units, bit_depth);
-      } else if (plane == 0) {
-        kernels.luma[direction](q0, stride, tc, row.beta + first_unit, units, bit_depth);
-      } else {
-        kernels.chroma[direction](q0, stride, tc, units, bit_depth);
+  for (unsigned in_use = table.in_use[kPlane]; in_use; in_use &= in_use - 1) {
+    const int edge = std::countr_zero(in_use);
+    const edge_row_t& row = table.edge[edge];
+    const auto q0 = [&](unsigned plane) {
+      return ctu.work.at<S>(plane, x, y) + edge * (8 >> kPlane) * across;
+    };
+    if (table.one_sided) [[unlikely]] {
+      for (unsigned plane = kPlane; plane <= 2 * kPlane; ++plane) {
+        filter_one_sided(q0(plane), across, along, row, plane, first_unit, units, bit_depth);
       }
+    } else if constexpr (kPlane == 0) {
+      kernels.luma[D](q0(0), stride, row.tc[0] + first_unit, row.beta + first_unit, units,
+                      bit_depth);
+    } else {
+      kernels.chroma[D](q0(1), q0(2), stride, row.tc[1] + first_unit, row.tc[2] + first_unit, units,
+                        bit_depth);
     }
   }
 }
 
-template void deblock_plane<uint8_t>(const CtuContext&, const EdgeDecisions&, unsigned,
-                                     const rect_t&);
-template void deblock_plane<uint16_t>(const CtuContext&, const EdgeDecisions&, unsigned,
-                                      const rect_t&);
+}  // namespace
+
+// All vertical edges of the area come before its horizontal ones.
+template <class L, class C>
+void deblock(const CtuContext& ctu, const EdgeDecisions& edges, const rect_t& area) {
+  filter_edges<L, EDGE_VERTICAL, 0>(ctu, edges.table[EDGE_VERTICAL], area);
+  filter_edges<C, EDGE_VERTICAL, 1>(ctu, edges.table[EDGE_VERTICAL], area);
+  filter_edges<L, EDGE_HORIZONTAL, 0>(ctu, edges.table[EDGE_HORIZONTAL], area);
+  filter_edges<C, EDGE_HORIZONTAL, 1>(ctu, edges.table[EDGE_HORIZONTAL], area);
+}
+
+template void deblock<uint8_t, uint8_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
+template void deblock<uint8_t, uint16_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
+template void deblock<uint16_t, uint8_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
+template void deblock<uint16_t, uint16_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
 
 }  // namespace dec_hevc_core

@@ -5,10 +5,9 @@
 
 namespace dec_hevc_core {
 
-// Filters plane 0, 1 or 2 of the work planes in the area for which `edges` was run. S is the
-// plane's sample type.
-template <class S>
-void deblock_plane(const CtuContext& ctu, const EdgeDecisions& edges, unsigned plane,
-                   const rect_t& area);
+// Filters the work planes in the area for which `edges` was run. L and C are the sample types of
+// luma and chroma.
+template <class L, class C>
+void deblock(const CtuContext& ctu, const EdgeDecisions& edges, const rect_t& area);
 
 }  // namespace dec_hevc_core

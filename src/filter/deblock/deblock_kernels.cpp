@@ -63,11 +63,13 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
 }
 
 template <class S, edge_direction D>
-void chroma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_depth) {
+void chroma_edge(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb, const uint8_t* tc_cr,
+                 int units, int bit_depth) {
   const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
   const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
-  for (int i = 0; i < units; ++i, q0 += 2 * along) {
-    if (tc[i]) deblock_chroma_unit(q0, across, along, tc[i], SIDES_BOTH, bit_depth);
+  for (int i = 0; i < units; ++i, q0_cb += 2 * along, q0_cr += 2 * along) {
+    if (tc_cb[i]) deblock_chroma_unit(q0_cb, across, along, tc_cb[i], SIDES_BOTH, bit_depth);
+    if (tc_cr[i]) deblock_chroma_unit(q0_cr, across, along, tc_cr[i], SIDES_BOTH, bit_depth);
   }
 }
 

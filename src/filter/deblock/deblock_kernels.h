@@ -22,7 +22,9 @@ template <class S>
 struct deblock_kernels_t {
   using luma_fn = void (*)(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta,
                            int units, int bit_depth);
-  using chroma_fn = void (*)(S* q0, ptrdiff_t stride, const uint8_t* tc, int units, int bit_depth);
+  // Cb and Cr at once.
+  using chroma_fn = void (*)(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb,
+                             const uint8_t* tc_cr, int units, int bit_depth);
   luma_fn luma[2];  // by edge_direction
   chroma_fn chroma[2];
 };

@@ -3,8 +3,8 @@
 namespace dec_hevc_core {
 
 void install_deblock_kernels_avx2() {
-  install_luma(deblock_kernel_table_8bit);
-  install_luma(deblock_kernel_table_16bit);
+  install(deblock_kernel_table_8bit);
+  install(deblock_kernel_table_16bit);
 }
 
 }  // namespace dec_hevc_core

@@ -33,7 +33,11 @@ lanes_t larger(lanes_t a, lanes_t b) {
   return lanes_t(KQ_SIMD(max_epi16)(register_t(a), register_t(b)));
 }
 lanes_t clip(lanes_t low, lanes_t high, lanes_t value) { return larger(low, smaller(high, value)); }
+#ifdef __AVX2__
+lanes_t absolute(lanes_t value) { return lanes_t(_mm256_abs_epi16(register_t(value))); }
+#else
 lanes_t absolute(lanes_t value) { return larger(value, -value); }
+#endif
 lanes_t add_saturated(lanes_t a, lanes_t b) {
   return lanes_t(KQ_SIMD(adds_epi16)(register_t(a), register_t(b)));
 }
@@ -43,13 +47,21 @@ lanes_t average(lanes_t a, lanes_t b) {
 bool any(lanes_t mask) { return KQ_SIMD(movemask_epi8)(register_t(mask)) != 0; }
 lanes_t choose(lanes_t mask, lanes_t a, lanes_t b) { return (mask & a) | (~mask & b); }
 
-// Line 0 or line 3 of each unit in all its lanes.
-lanes_t first_line(lanes_t value) {
-  return lanes_t(KQ_SIMD(shufflehi_epi16)(KQ_SIMD(shufflelo_epi16)(register_t(value), 0x00), 0x00));
+// The lane of one line of each unit in all its lanes.
+template <int kLine>
+lanes_t line_of_unit(lanes_t value) {
+#ifdef __AVX2__
+  constexpr int64_t kFirst = 0x0100010001000100 + kLine * 0x0202020202020202,
+                    kSecond = kFirst + 0x0808080808080808;
+  return lanes_t(
+      _mm256_shuffle_epi8(register_t(value), _mm256_setr_epi64x(kFirst, kSecond, kFirst, kSecond)));
+#else
+  return lanes_t(
+      _mm_shufflehi_epi16(_mm_shufflelo_epi16(register_t(value), kLine * 0x55), kLine * 0x55));
+#endif
 }
-lanes_t last_line(lanes_t value) {
-  return lanes_t(KQ_SIMD(shufflehi_epi16)(KQ_SIMD(shufflelo_epi16)(register_t(value), 0xFF), 0xFF));
-}
+lanes_t first_line(lanes_t value) { return line_of_unit<0>(value); }
+lanes_t last_line(lanes_t value) { return line_of_unit<3>(value); }
 
 // A byte for each unit, into the lanes of its lines.
 lanes_t spread_units(uint32_t bytes) {
@@ -64,28 +76,33 @@ lanes_t spread_units(uint32_t bytes) {
   return lanes_t(_mm_unpacklo_epi32(value, value));
 #endif
 }
+template <int kCount>
 uint32_t load_units(const uint8_t* values) {
   uint32_t bytes = 0;
-  __builtin_memcpy(&bytes, values, kUnits);
+  __builtin_memcpy(&bytes, values, kCount);
   return bytes;
 }
 
-// Calls filter(first unit, tC' of kGroup units in bytes) for groups that cover the units with a
-// tC'. The last group may begin with units that have had their turn: their tC' is 0 then.
-template <int kGroup, class Filter>
-[[gnu::always_inline]] inline void for_each_group(const uint8_t* tc, int units, Filter filter) {
+// The units that have a tC', as bits.
+uint32_t units_in_use(const uint8_t* tc, int units) {
   const __m128i values = _mm_loadu_si128(reinterpret_cast<const __m128i*>(tc));
-  uint32_t left = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpgt_epi8(values, __m128i{})));
-  left = (left | uint32_t{tc[16] != 0} << 16) & ((1u << units) - 1);
-  while (left) {
-    const int unit = __builtin_ctz(left);
+  const auto first = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpgt_epi8(values, __m128i{})));
+  return (first | uint32_t{tc[16] != 0} << 16) & ((1u << units) - 1);
+}
+
+// Calls filter(first unit, mask) for groups of kGroup units that cover those in use. The last group
+// may begin with units that have had their turn: the mask has a byte of zeros for them.
+template <int kGroup, class Filter>
+[[gnu::always_inline]] inline void for_each_group(uint32_t in_use, int units, Filter filter) {
+  while (in_use) {
+    const int unit = __builtin_ctz(in_use);
     const int first = unit < units - kGroup ? unit : units - kGroup;
-    uint32_t bytes = 0;
-    __builtin_memcpy(&bytes, tc + first, kGroup);
-    filter(first, bytes & ~uint32_t{0} << (8 * (unit - first)));
-    left &= ~uint32_t{0} << (first + kGroup);
+    filter(first, ~uint32_t{0} << (8 * (unit - first)));
+    in_use &= ~uint32_t{0} << (first + kGroup);
   }
 }
+
+// ---- Luma ----
 
 // Samples p3 to q3, across the edge.
 struct luma_t {
@@ -318,9 +335,9 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
   }
   const int shift = sizeof(S) == 1 ? 0 : bit_depth - 8;
   const lanes_t max = everywhere((256 << shift) - 1);
-  for_each_group<kUnits>(tc, units, [&](int first, uint32_t active_tc) {
-    const lanes_t group_tc = spread_units(active_tc) << shift;
-    const lanes_t group_beta = spread_units(load_units(beta + first)) << shift;
+  for_each_group<kUnits>(units_in_use(tc, units), units, [&](int first, uint32_t mask) {
+    const lanes_t group_tc = spread_units(load_units<kUnits>(tc + first) & mask) << shift;
+    const lanes_t group_beta = spread_units(load_units<kUnits>(beta + first)) << shift;
     S* const group = q0 + first * unit_step;
     luma_t luma = kVertical ? load_vertical(group, stride) : load_horizontal(group, stride);
     if (filter_luma(luma, group_tc, group_beta, max)) {
@@ -333,10 +350,169 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
   });
 }
 
+// ---- Chroma: 4 units of 2 lines at a time, and a plane in each 128 bits of a register ----
+
+constexpr int kChromaUnits = 4;
+constexpr int kPlanes = kLanes / 8;
+
+template <class Half>
+[[gnu::always_inline]] inline register_t from_planes(Half half) {
+#ifdef __AVX2__
+  return _mm256_inserti128_si256(_mm256_castsi128_si256(half(0)), half(1), 1);
+#else
+  return half(0);
+#endif
+}
+__m128i of_plane(register_t value, [[maybe_unused]] int plane) {
+#ifdef __AVX2__
+  return plane == 0 ? _mm256_castsi256_si128(value) : _mm256_extracti128_si256(value, 1);
+#else
+  return value;
+#endif
+}
+
+template <int kBytes>
+__m128i load_bytes(const void* from) {
+  if constexpr (kBytes == 4)
+    return _mm_cvtsi32_si128(static_cast<int>(load_units<4>(static_cast<const uint8_t*>(from))));
+  if constexpr (kBytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(from));
+  if constexpr (kBytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(from));
+}
+
+struct chroma_t {
+  lanes_t p1, p0, q0, q1;
+};
+
 template <class S>
-void install_luma(deblock_kernels_t<S>& table) {
-  table.luma[EDGE_VERTICAL] = luma_edge<S, EDGE_VERTICAL>;
-  table.luma[EDGE_HORIZONTAL] = luma_edge<S, EDGE_HORIZONTAL>;
+[[gnu::always_inline]] inline chroma_t load_chroma_vertical(S* const* q0, ptrdiff_t stride) {
+  const auto line = [&](int i) {
+    return from_planes(
+        [&](int plane) { return load_bytes<4 * sizeof(S)>(q0[plane] - 2 + i * stride); });
+  };
+  register_t pairs[4];
+  for (int i = 0; i < 4; ++i) {
+    pairs[i] = sizeof(S) == 1 ? KQ_SIMD(unpacklo_epi8)(line(2 * i), line(2 * i + 1))
+                              : KQ_SIMD(unpacklo_epi16)(line(2 * i), line(2 * i + 1));
+  }
+  if constexpr (sizeof(S) == 1) {
+    const register_t first = KQ_SIMD(unpacklo_epi16)(pairs[0], pairs[1]);
+    const register_t last = KQ_SIMD(unpacklo_epi16)(pairs[2], pairs[3]);
+    const register_t p = KQ_SIMD(unpacklo_epi32)(first, last);
+    const register_t q = KQ_SIMD(unpackhi_epi32)(first, last);
+    const register_t zero = {};
+    return {lanes_t(KQ_SIMD(unpacklo_epi8)(p, zero)), lanes_t(KQ_SIMD(unpackhi_epi8)(p, zero)),
+            lanes_t(KQ_SIMD(unpacklo_epi8)(q, zero)), lanes_t(KQ_SIMD(unpackhi_epi8)(q, zero))};
+  } else {
+    const register_t p_first = KQ_SIMD(unpacklo_epi32)(pairs[0], pairs[1]);
+    const register_t p_last = KQ_SIMD(unpacklo_epi32)(pairs[2], pairs[3]);
+    const register_t q_first = KQ_SIMD(unpackhi_epi32)(pairs[0], pairs[1]);
+    const register_t q_last = KQ_SIMD(unpackhi_epi32)(pairs[2], pairs[3]);
+    return {lanes_t(KQ_SIMD(unpacklo_epi64)(p_first, p_last)),
+            lanes_t(KQ_SIMD(unpackhi_epi64)(p_first, p_last)),
+            lanes_t(KQ_SIMD(unpacklo_epi64)(q_first, q_last)),
+            lanes_t(KQ_SIMD(unpackhi_epi64)(q_first, q_last))};
+  }
+}
+
+template <class S>
+[[gnu::always_inline]] inline void store_chroma_vertical(S* const* q0, ptrdiff_t stride,
+                                                         const chroma_t& c) {
+  // The 4 samples of each line side by side; each plane has 4 / sizeof(S) lines in a register.
+  constexpr int kRegisters = 2 * sizeof(S), kLines = 8 / kRegisters;
+  register_t lines[kRegisters];
+  if constexpr (sizeof(S) == 1) {
+    const register_t p = register_t(c.p1 | (c.p0 << 8)), q = register_t(c.q0 | (c.q1 << 8));
+    lines[0] = KQ_SIMD(unpacklo_epi16)(p, q);
+    lines[1] = KQ_SIMD(unpackhi_epi16)(p, q);
+  } else {
+    const auto both = [&](register_t* to, register_t p, register_t q) {
+      to[0] = KQ_SIMD(unpacklo_epi32)(p, q);
+      to[1] = KQ_SIMD(unpackhi_epi32)(p, q);
+    };
+    const register_t p1 = register_t(c.p1), p0 = register_t(c.p0), q = register_t(c.q0),
+                     q1 = register_t(c.q1);
+    both(lines, KQ_SIMD(unpacklo_epi16)(p1, p0), KQ_SIMD(unpacklo_epi16)(q, q1));
+    both(lines + 2, KQ_SIMD(unpackhi_epi16)(p1, p0), KQ_SIMD(unpackhi_epi16)(q, q1));
+  }
+  for (int plane = 0; plane < kPlanes; ++plane) {
+    for (int i = 0; i < 8; ++i) {
+      const __m128i some = of_plane(lines[i / kLines], plane);
+      using quarters_t = int32_t __attribute__((vector_size(16)));
+      const int64_t line = sizeof(S) == 1 ? quarters_t(some)[i % kLines] : some[i % 2];
+      __builtin_memcpy(q0[plane] - 2 + i * stride, &line, 4 * sizeof(S));
+    }
+  }
+}
+
+template <class S>
+[[gnu::always_inline]] inline chroma_t load_chroma_horizontal(S* const* q0, ptrdiff_t stride) {
+  const auto row = [&](int i) {
+    const register_t samples =
+        from_planes([&](int plane) { return load_bytes<8 * sizeof(S)>(q0[plane] + i * stride); });
+    return lanes_t(sizeof(S) == 1 ? KQ_SIMD(unpacklo_epi8)(samples, register_t{}) : samples);
+  };
+  return {row(-2), row(-1), row(0), row(1)};
+}
+
+template <class S>
+[[gnu::always_inline]] inline void store_chroma_horizontal(S* const* q0, ptrdiff_t stride,
+                                                           const chroma_t& c) {
+  for (int i = -1; i <= 0; ++i) {
+    register_t row = register_t(i < 0 ? c.p0 : c.q0);
+    if constexpr (sizeof(S) == 1) row = KQ_SIMD(packus_epi16)(row, row);
+    for (int plane = 0; plane < kPlanes; ++plane) {
+      const __m128i samples = of_plane(row, plane);
+      __builtin_memcpy(q0[plane] + i * stride, &samples, 8 * sizeof(S));
+    }
+  }
+}
+
+template <class S, edge_direction D>
+[[gnu::always_inline]] inline void filter_chroma(S* const* q0, ptrdiff_t stride, const uint32_t* tc,
+                                                 int shift) {
+  register_t limits =
+      from_planes([&](int plane) { return _mm_cvtsi32_si128(static_cast<int>(tc[plane])); });
+  limits = KQ_SIMD(unpacklo_epi8)(limits, register_t{});
+  const lanes_t limit = lanes_t(KQ_SIMD(unpacklo_epi16)(limits, limits)) << shift;
+  const lanes_t zero = {}, max = everywhere((256 << shift) - 1);
+
+  chroma_t c =
+      D == EDGE_VERTICAL ? load_chroma_vertical(q0, stride) : load_chroma_horizontal(q0, stride);
+  // (4 * (q0 - p0) + p1 - q1 + 4) >> 3
+  const lanes_t delta = clip(-limit, limit, (c.q0 - c.p0 + ((c.p1 - c.q1 + 4) >> 2)) >> 1);
+  c.p0 = clip(zero, max, c.p0 + delta);
+  c.q0 = clip(zero, max, c.q0 - delta);
+  D == EDGE_VERTICAL ? store_chroma_vertical(q0, stride, c)
+                     : store_chroma_horizontal(q0, stride, c);
+}
+
+template <class S, edge_direction D>
+void chroma_edge(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb, const uint8_t* tc_cr,
+                 int units, int bit_depth) {
+  const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
+  const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
+  if (units < kChromaUnits) {
+    for (int i = 0; i < units; ++i) {
+      deblock_chroma_unit(q0_cb + 2 * i * along, across, along, tc_cb[i], SIDES_BOTH, bit_depth);
+      deblock_chroma_unit(q0_cr + 2 * i * along, across, along, tc_cr[i], SIDES_BOTH, bit_depth);
+    }
+    return;
+  }
+  const uint32_t in_use = units_in_use(tc_cb, units) | units_in_use(tc_cr, units);
+  for_each_group<kChromaUnits>(in_use, units, [&](int first, uint32_t mask) {
+    S* const q0[2] = {q0_cb + 2 * first * along, q0_cr + 2 * first * along};
+    const uint32_t tc[2] = {load_units<kChromaUnits>(tc_cb + first) & mask,
+                            load_units<kChromaUnits>(tc_cr + first) & mask};
+    for (int plane = 0; plane < 2; plane += kPlanes) {
+      filter_chroma<S, D>(q0 + plane, stride, tc + plane, sizeof(S) == 1 ? 0 : bit_depth - 8);
+    }
+  });
+}
+
+template <class S>
+void install(deblock_kernels_t<S>& table) {
+  table = {{luma_edge<S, EDGE_VERTICAL>, luma_edge<S, EDGE_HORIZONTAL>},
+           {chroma_edge<S, EDGE_VERTICAL>, chroma_edge<S, EDGE_HORIZONTAL>}};
 }
 
 #undef KQ_SIMD
