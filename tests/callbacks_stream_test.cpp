@@ -308,16 +308,17 @@ TEST(UserData, IsLostWithARefusedPicture) {
   NalUnits units = split(test_stream("wp_p_ldp_flash"));
   TaggingHost host({});
   host.start();
-  char tag[] = "0";
+  char tag[] = "for picture 3";
+  int picture = 0;
   for (NalUnit& unit : units) {
-    if (unit.starts_picture()) {
+    if (unit.starts_picture() && picture++ == 3) {
       host.control(CTRL_PUT_USER_DATA, 0, tag, sizeof tag);
-      if (tag[0]++ == '3') unit.bytes[2] = '\x90';  // names a PPS that isn't there
+      unit.bytes[2] = '\x90';  // names a PPS that isn't there
     }
     host.feed(join({unit}));
   }
   host.end();
-  EXPECT_EQ(host.tags[0], (std::vector<std::string>{"0", "1", "2", "4", "5", "6", "7"}));
+  EXPECT_EQ(host.tags[0], std::vector<std::string>(7, "none"));
 }
 
 // ---- Several streams ----

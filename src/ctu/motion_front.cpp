@@ -24,7 +24,9 @@ void motion_front::start_ctu(const CtuContext& ctu) {
   } else {
     front.fill(-size, size, none);
   }
-  front.store<1>(0, ctu.available & CTB_ABOVE_LEFT ? tree.far_borders(above - 1).load(0) : none);
+  front.store<1>(0, ctu.available & CTB_ABOVE_LEFT
+                        ? motion_quad_t::repeat(tree.far_borders(above - 1)[0])
+                        : none);
   if (ctu.available & CTB_ABOVE) {
     front.copy(1, size, tree.far_borders(above), 1 - size);
   } else {
