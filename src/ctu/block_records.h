@@ -1,5 +1,5 @@
 #pragma once
-// Writes blocks of a picture's side information, row by row. Sizes are powers of two.
+// Writes blocks of a picture's side information, row by row.
 
 #include <cstdint>
 

@@ -4,6 +4,8 @@
 
 namespace dec_hevc_core {
 
+constexpr uint64_t kMaxCtbs = (32768 / 16) * (32768 / 16);
+
 struct parallel_engine::picture_job {
   explicit picture_job(const CExtAllacator& allocator);
 
@@ -11,6 +13,7 @@ struct parallel_engine::picture_job {
   ext_vector<decode_unit_t> units;
   ext_vector<DecodingTask> tasks;  // one a unit
   std::atomic<uint32_t> tasks_left{0};
+  uint64_t order = 0;  // of its first task
   bool complete = false;
 };
 
@@ -20,7 +23,7 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
   DecodingTask(parallel_engine& engine, picture_job& job, const decode_unit_t& unit)
       : engine_(engine), job_(job), unit_(unit) {
     awaited = start_condition(*job.picture, unit);
-    order = engine.task_count_++;
+    order = job.order + unit.first;
     if (engine.max_pictures() > 1) lead = kLead;
     queue = &engine.pool_.tasks();
   }
@@ -122,6 +125,9 @@ void parallel_engine::make_tasks(picture_job& job) {
     job.units.clear();
     list_units(picture, job.units);
     work_planes_.take(picture, picture.progress.ordered());
+    // No task waits for a picture that is no reference: it fills the gaps that the next ones leave.
+    const unsigned delay = picture.info.non_reference ? 2 * pool_.thread_count() : 0;
+    job.order = (2 * (picture_count_++ + delay) + (delay > 0)) * kMaxCtbs;
     job.tasks.reserve(job.units.size());
     for (const decode_unit_t& unit : job.units) job.tasks.emplace_back(*this, job, unit);
   } catch (const std::bad_alloc&) {

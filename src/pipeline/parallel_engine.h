@@ -35,7 +35,7 @@ class parallel_engine final : public queue {
   CExtAllacator allocator_;
   picture_sink& sink_;
   work_planes work_planes_;
-  uint64_t task_count_ = 0;
+  uint64_t picture_count_ = 0;
 
   std::mutex lock_;  // of everything below but the pool
   std::condition_variable changed_;

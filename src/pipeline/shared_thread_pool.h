@@ -17,9 +17,9 @@ struct pool_task_t {
   pool_task_t* next = nullptr;
 };
 
-// What can be worked at. The oldest task goes first: as a task waits only for older ones, the
-// oldest of all can always run, whatever the number of workers. Plain work comes before them,
-// because somebody waits for it.
+// What can be worked at, by SwitchingTask::order. A task waits only for older ones and leaves its
+// worker to do so: the oldest of all can always run, whatever the number of workers. Plain work
+// comes before them, because somebody waits for it.
 class TaskQueue {
  public:
   struct work_t {  // one of them, or none after stop
@@ -43,7 +43,7 @@ class TaskQueue {
   std::mutex lock_;
   std::condition_variable work_;
   pool_task_t* plain_ = nullptr;
-  SwitchingTask* first_ = nullptr;  // by age
+  SwitchingTask* first_ = nullptr;  // by order
   SwitchingTask* last_ = nullptr;
   std::atomic<unsigned> ready_{0};  // tasks of both kinds; changes under the lock
   unsigned spinning_ = 0;           // workers that look for them, and

@@ -66,7 +66,7 @@ class alignas(8) SwitchingTask {
   void proceed();
 
   ctu_event_t awaited = {};  // no progress: nothing; may be set before the start
-  uint64_t order = 0;        // the older task has the lower number
+  uint64_t order = 0;        // the lowest number goes first
   // CTBs by which it lets those get ahead that it has caught up with: it would soon have to leave
   // its worker again. Only worth it when other pictures fill the time.
   uint32_t lead = 0;
