@@ -1,6 +1,7 @@
 #pragma once
 // What a picture keeps beside its samples: written while its CTUs are decoded; read by the loop
-// filters, by neighbouring CTUs and, for its motion, by later pictures.
+// filters, by neighbouring CTUs and, for its motion, by later pictures. The memory is the
+// picture's.
 
 #include <cstdint>
 
@@ -19,8 +20,8 @@ enum cu_info : uint8_t {
   CU_DEPTH_SHIFT = 6,      // CtDepth, 0 to 3
 };
 
-// Arrays in raster order over the whole picture, rounded up to whole CTBs. A unit that no coding
-// unit has covered in this picture holds what an older picture left there.
+// Arrays are in raster order over the whole picture, rounded up to whole CTBs. A unit that no
+// coding unit has covered in this picture holds what an older picture left there.
 struct CodingTree {
   static size_t bytes_for(const sps_t& sps);
   // Lays the arrays out in so many bytes, aligned like a cache line, and leaves them as they are.

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "filter/margins.h"
+#include "pipeline/concealment.h"
 #include "pipeline/record_prefetch.h"
 #include "syntax/syntax_error.h"
 
@@ -32,28 +32,6 @@ ctu_event_t row_above(const picture_c& picture, uint32_t ctb_addr) {
   const uint32_t above = ctb_addr - width;
   if (ctb_addr % width + 1 == width) return {&picture.progress, above, CTU_FINAL};
   return {&picture.progress, above + 1, CTU_DECODED};
-}
-
-rect_t area_of(const CtuContext& ctu) {
-  return {ctu.x0, ctu.y0,
-          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples - ctu.x0),
-          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples - ctu.y0)};
-}
-
-// Gives an area samples of the middle value, in place of what some other picture has left.
-void blank(const CtuContext& ctu, const plane_view_t& planes, const rect_t& luma_area) {
-  for (unsigned plane = 0; plane < 3; ++plane) {
-    const rect_t area = plane == 0 ? luma_area : halved(luma_area);
-    const unsigned bit_depth = ctu.picture.geometry(plane).bit_depth;
-    for (int y = area.y; y < area.bottom(); ++y) {
-      if (bit_depth == 8) {
-        std::fill_n(planes.at<uint8_t>(plane, area.x, y), area.width, uint8_t{128});
-      } else {
-        std::fill_n(planes.at<uint16_t>(plane, area.x, y), area.width,
-                    static_cast<uint16_t>(1 << (bit_depth - 1)));
-      }
-    }
-  }
 }
 
 class unit_decoder final : late_neighbour {
@@ -178,7 +156,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
       await_above_right(ctu);
     }
     // Blocks whose references are missing stay as they are.
-    if (picture_.has_state(PICTURE_ERROR)) blank(ctu, ctu.work, area_of(ctu));
+    if (picture_.has_state(PICTURE_ERROR)) blank_ctb(ctu);
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
@@ -189,10 +167,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
         picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
       }
     }
-    if (damaged) {
-      blank(ctu, ctu.work, area_of(ctu));
-      picture_.coding_tree.conceal_ctb(sps_, ctu.ctb_addr);
-    }
+    if (damaged) conceal_ctb(ctu);
     await_above_right(ctu);
     if (window) window->ctu_decoded(ctu);
     if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
@@ -269,22 +244,6 @@ ctu_event_t row_above_finished(const picture_c& picture, const decode_unit_t& un
 
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
   unit_decoder(core, picture, task).run(unit);
-}
-
-void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
-  picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
-  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
-    CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
-    ctu.picture_has_borders = !picture.progress.ordered();
-    picture.coding_tree.conceal_ctb(ctu.sps, ctu.ctb_addr);
-    if (!picture.in_windows) blank(ctu, ctu.work, area_of(ctu));
-    const bool sao = picture.in_windows || picture.work[0] != picture.planes[0];
-    for (const rect_t& area : final_areas(ctu, false)) {
-      if (sao) blank(ctu, picture.view_of(picture.planes), area);
-      extend_margins(picture, area);
-    }
-    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
-  }
 }
 
 }  // namespace dec_hevc_core

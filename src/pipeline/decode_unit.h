@@ -33,7 +33,4 @@ ctu_event_t row_above_finished(const picture_c& picture, const decode_unit_t& un
 // damage, the CTBs up to the next slice get sound records and the picture its error marks.
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task);
 
-// In place of decode_unit when there is no memory for it: nobody may wait for what never comes.
-void conceal_unit(picture_c& picture, const decode_unit_t& unit);
-
 }  // namespace dec_hevc_core

@@ -1,5 +1,6 @@
 #include "pipeline/parallel_engine.h"
 
+#include "pipeline/concealment.h"
 #include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
@@ -103,8 +104,7 @@ bool parallel_engine::start(picture_job& job) {
 bool parallel_engine::has_room() const {
   constexpr size_t kTasksOfWorker = 10;
   size_t tasks = 0;
-  for (unsigned i = 0; i < in_flight_; ++i)
-    tasks += jobs_[(first_ + i) % jobs_.size()]->tasks.size();
+  for (unsigned i = 0; i < in_flight_; ++i) tasks += job_at(i).tasks.size();
   return in_flight_ < 2 ||
          (in_flight_ < jobs_.size() && tasks < kTasksOfWorker * pool_.thread_count());
 }
@@ -112,7 +112,7 @@ bool parallel_engine::has_room() const {
 parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [&] { return has_room(); });
-  picture_job& job = *jobs_[(first_ + in_flight_++) % jobs_.size()];
+  picture_job& job = job_at(in_flight_++);
   job.picture = &picture;
   job.complete = false;
   job.tasks.clear();
@@ -144,8 +144,8 @@ void parallel_engine::complete(picture_job& done) {
   done.complete = true;
   if (finalising_) return;
   finalising_ = true;
-  while (in_flight_ > 0 && jobs_[first_]->complete) {
-    picture_c& picture = *jobs_[first_]->picture;
+  while (in_flight_ > 0 && job_at(0).complete) {
+    picture_c& picture = *job_at(0).picture;
     guard.unlock();
     sink_.picture_finished(picture);
     guard.lock();
@@ -153,7 +153,7 @@ void parallel_engine::complete(picture_job& done) {
     --in_flight_;
     ++finished_;
     if (std::exchange(next_waits_, false)) {
-      picture_job& next = *jobs_[(first_ + in_flight_ - 1) % jobs_.size()];
+      picture_job& next = job_at(in_flight_ - 1);
       guard.unlock();
       const bool started = start(next);
       guard.lock();

@@ -26,6 +26,7 @@ class parallel_engine final : public queue {
 
   parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count);
   size_t max_pictures() const { return jobs_.size() - 1; }
+  picture_job& job_at(unsigned i) const { return *jobs_[(first_ + i) % jobs_.size()]; }
   bool has_room() const;
   picture_job& take_job(picture_c& picture);
   void make_tasks(picture_job& job);

@@ -1,5 +1,7 @@
 #include "pipeline/single_thread_engine.h"
 
+#include "pipeline/concealment.h"
+
 namespace dec_hevc_core {
 
 single_thread_engine::single_thread_engine(const CExtAllacator& allocator, picture_sink& sink)

@@ -1,7 +1,6 @@
 #include "pipeline/work_window.h"
 
 #include <cstring>
-#include <utility>
 
 #include "filter/ctu_filter.h"
 #include "picture/rect.h"
@@ -19,24 +18,40 @@ constexpr int kRows = kAbove + kMaxCtb + 2;
 constexpr int kHome = 2 * kMaxCtb;
 constexpr size_t kPlaneBytes = 2 * kColumns * kRows;  // chroma takes a quarter
 
-// Calls visit(first byte, pitch, row bytes, rows) for a block of each work plane. The row bytes are
-// a constant, for the width is a CTB's or 16.
-template <class Visitor>
-[[gnu::always_inline]] inline void for_planes(const CtuContext& ctu, const rect_t& block,
-                                              Visitor visit) {
-  for (unsigned plane = 0; plane < 3; ++plane) {
-    const auto [x, y, width, height] = plane == 0 ? block : halved(block);
-    const int bytes = ctu.picture.geometry(plane).bytes_per_sample;
-    const ptrdiff_t pitch = ctu.work.stride[plane] * bytes;
-    uint8_t* const first = ctu.work.origin[plane] + (y * pitch + x * bytes);
-    const auto visit_if = [&, width = width, height = height](auto size) {
-      if (width * bytes == size()) visit(first, pitch, size, height, bytes << (plane == 0));
-      return width * bytes == size();
-    };
-    [&]<int... kSizes>(std::integer_sequence<int, kSizes...>) {
-      (visit_if(std::integral_constant<int, kSizes>()) || ...);
-    }
-    (std::integer_sequence<int, 64, 32, 128, 16, 8>());
+// A block in one work plane.
+struct rows_t {
+  uint8_t* first;
+  ptrdiff_t pitch;  // in bytes
+  int count, bytes;
+};
+
+[[gnu::always_inline]] inline rows_t rows_of(const CtuContext& ctu, unsigned plane,
+                                             const rect_t& block) {
+  const auto [x, y, width, height] = plane == 0 ? block : halved(block);
+  const int bytes = ctu.picture.geometry(plane).bytes_per_sample;
+  const ptrdiff_t pitch = ctu.work.stride[plane] * bytes;
+  return {ctu.work.origin[plane] + (y * pitch + x * bytes), pitch, height, width * bytes};
+}
+
+template <int kBytes>
+void copy_rows(const rows_t& to, const rows_t& from) {
+  for (int i = 0; i < from.count; ++i)
+    std::memcpy(to.first + i * to.pitch, from.first + i * from.pitch, kBytes);
+}
+
+// Blocks are as wide as some CTB; with a constant size a row takes no call.
+[[gnu::always_inline]] inline void copy_rows(const rows_t to, const rows_t from) {
+  switch (from.bytes) {
+    case 8:
+      return copy_rows<8>(to, from);
+    case 16:
+      return copy_rows<16>(to, from);
+    case 32:
+      return copy_rows<32>(to, from);
+    case 64:
+      return copy_rows<64>(to, from);
+    default:
+      return copy_rows<128>(to, from);
   }
 }
 
@@ -66,12 +81,13 @@ void pass(const CtuContext& ctu, const lines_t& lines, int column) {
   const int size = ctu.sps.CtbSizeY;
   const rect_t block = {column * size + lines.left, ctu.y0 + (D == TO_BELOW ? size : 0) + lines.top,
                         size, lines.count};
-  uint8_t* packed = stored(ctu.picture, lines, column);
-  for_planes(ctu, block, [&](uint8_t* row, ptrdiff_t pitch, auto bytes, int rows, int) {
-    for (; rows > 0; --rows, row += pitch, packed += bytes()) {
-      D == FROM_ABOVE ? std::memcpy(row, packed, bytes()) : std::memcpy(packed, row, bytes());
-    }
-  });
+  uint8_t* place = stored(ctu.picture, lines, column);
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const rows_t rows = rows_of(ctu, plane, block);
+    const rows_t packed = {place, rows.bytes, rows.count, rows.bytes};
+    D == FROM_ABOVE ? copy_rows(rows, packed) : copy_rows(packed, rows);
+    place += rows.count * rows.bytes;
+  }
 }
 
 // The last column deblocks up to the picture's end.
@@ -88,11 +104,9 @@ void prefetch(const CtuContext& ctu, const lines_t& lines, int column) {
 }
 
 void move_left(const CtuContext& ctu, const rect_t& block, int columns) {
-  for_planes(ctu, block,
-             [&](uint8_t* row, ptrdiff_t pitch, auto bytes, int rows, int bytes_of_two) {
-               const int distance = columns / 2 * bytes_of_two;
-               for (; rows > 0; --rows, row += pitch) std::memcpy(row - distance, row, bytes());
-             });
+  const rect_t target = {block.x - columns, block.y, block.width, block.height};
+  for (unsigned plane = 0; plane < 3; ++plane)
+    copy_rows(rows_of(ctu, plane, target), rows_of(ctu, plane, block));
 }
 
 }  // namespace
@@ -142,8 +156,9 @@ void work_window::take_above_right(const CtuContext& ctu) {
     prefetch(ctu, kUnfiltered, ctu.ctb_x + 1);
     prefetch(ctu, kDeblocked, ctu.ctb_x);
   }
-  if (ctu.ctb_y > 0 && ctu.ctb_x + 1 < ctu.sps.PicWidthInCtbsY)
+  if (ctu.ctb_y > 0 && ctu.ctb_x + 1 < ctu.sps.PicWidthInCtbsY) {
     pass<FROM_ABOVE>(ctu, kUnfiltered, ctu.ctb_x + 1);
+  }
 }
 
 void work_window::ctu_decoded(const CtuContext& ctu) {

@@ -1,0 +1,54 @@
+#include "pipeline/concealment.h"
+
+#include "filter/margins.h"
+
+namespace dec_hevc_core {
+namespace {
+
+rect_t area_of(const CtuContext& ctu) {
+  return {ctu.x0, ctu.y0,
+          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples - ctu.x0),
+          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples - ctu.y0)};
+}
+
+void blank(const CtuContext& ctu, const plane_view_t& planes, const rect_t& luma_area) {
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const rect_t area = plane == 0 ? luma_area : halved(luma_area);
+    const unsigned bit_depth = ctu.picture.geometry(plane).bit_depth;
+    for (int y = area.y; y < area.bottom(); ++y) {
+      if (bit_depth == 8) {
+        std::fill_n(planes.at<uint8_t>(plane, area.x, y), area.width, uint8_t{128});
+      } else {
+        std::fill_n(planes.at<uint16_t>(plane, area.x, y), area.width,
+                    static_cast<uint16_t>(1 << (bit_depth - 1)));
+      }
+    }
+  }
+}
+
+}  // namespace
+
+void blank_ctb(const CtuContext& ctu) { blank(ctu, ctu.work, area_of(ctu)); }
+
+void conceal_ctb(const CtuContext& ctu) {
+  blank_ctb(ctu);
+  ctu.picture.coding_tree.conceal_ctb(ctu.sps, ctu.ctb_addr);
+}
+
+void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
+  picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
+    ctu.picture_has_borders = !picture.progress.ordered();
+    conceal_ctb(ctu);
+    // In place of its filters.
+    const bool sao = picture.in_windows || picture.work[0] != picture.planes[0];
+    for (const rect_t& area : final_areas(ctu, false)) {
+      if (sao) blank(ctu, picture.view_of(picture.planes), area);
+      extend_margins(picture, area);
+    }
+    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
+  }
+}
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,17 @@
+#pragma once
+// What stands in for CTBs that can't be decoded, so that nothing of another picture shows and later
+// CTBs and pictures find sound records.
+
+#include "pipeline/decode_unit.h"
+
+namespace dec_hevc_core {
+
+// Gives the CTB samples of the middle value in its work planes.
+void blank_ctb(const CtuContext& ctu);
+// And the records of an intra CTU without edges or SAO.
+void conceal_ctb(const CtuContext& ctu);
+
+// In place of decode_unit when there is no memory for it: nobody may wait for what never comes.
+void conceal_unit(picture_c& picture, const decode_unit_t& unit);
+
+}  // namespace dec_hevc_core
