@@ -10,19 +10,10 @@
 #include "filter/ctu_filter.h"
 #include "filter/deblock/deblock_kernels.h"
 #include "filter/sao/sao_kernels.h"
-#include "platform/cpu_features.h"
+#include "levels.h"
 
 namespace dec_hevc_core {
 namespace {
-
-constexpr uint32_t kLevels[] = {0, CPU_SSE2, CPU_SSE2 | CPU_SSSE3, CPU_SSE2 | CPU_SSSE3 | CPU_AVX2};
-
-// The level comes as the benchmark's last argument: 0 plain, 1 SSE2, 2 SSSE3, 3 AVX2.
-void force_level(int64_t level) {
-  detect_cpu_features(kLevels[level]);
-  init_deblock_kernels();
-  init_sao_kernels();
-}
 
 template <class S>
 std::vector<S> smooth_samples(size_t count, int bit_depth) {
@@ -32,43 +23,35 @@ std::vector<S> smooth_samples(size_t count, int bit_depth) {
   return samples;
 }
 
+// All edges of one direction in a CTB of 64x64.
 template <class S>
-void deblock(benchmark::State& state) {
-  force_level(state.range(2));
+void deblock(benchmark::State& state, bool chroma, edge_direction direction) {
   constexpr int kDepth = sizeof(S) == 1 ? 8 : 10;
   constexpr int kStride = 80;
-  const bool chroma = state.range(0);
-  const int direction = static_cast<int>(state.range(1));
-  auto samples = smooth_samples<S>(80 * kStride, kDepth);
+  auto samples = smooth_samples<S>(96 * kStride, kDepth);
   uint8_t tc[24], beta[24];
   std::fill_n(tc, 24, uint8_t{3});
   std::fill_n(beta, 24, uint8_t{38});
-  S* const q0 = samples.data() + 8 * kStride + 8;
   const auto& table = deblock_kernel_table<S>();
   for (auto _ : state) {
-    if (chroma) {
-      table.chroma[direction](q0, q0 + 32 * kStride + 32, kStride, tc, tc, 16, kDepth);
-    } else {
-      table.luma[direction](q0, kStride, tc, beta, 16, kDepth);
+    for (int edge = 0; edge < (chroma ? 32 : 64); edge += 8) {
+      S* const q0 =
+          samples.data() + 8 * kStride + 8 + edge * (direction == EDGE_VERTICAL ? 1 : kStride);
+      if (chroma) {
+        table.chroma[direction](q0, q0 + 48 * kStride, kStride, tc, tc, 16, kDepth);
+      } else {
+        table.luma[direction](q0, kStride, tc, beta, 16, kDepth);
+      }
     }
     benchmark::DoNotOptimize(samples.data());
     benchmark::ClobberMemory();
   }
 }
-const std::vector<std::vector<int64_t>> kDeblockArguments = {{0, 1}, {0, 1}, {0, 1, 3}};
-BENCHMARK(deblock<uint8_t>)
-    ->ArgNames({"chroma", "horizontal", "level"})
-    ->ArgsProduct(kDeblockArguments);
-BENCHMARK(deblock<uint16_t>)
-    ->ArgNames({"chroma", "horizontal", "level"})
-    ->ArgsProduct(kDeblockArguments);
 
 template <class S>
-void sao(benchmark::State& state) {
-  force_level(state.range(2));
+void sao(benchmark::State& state, bool edge, int size) {
   constexpr int kDepth = sizeof(S) == 1 ? 8 : 10;
   constexpr int kStride = 80;
-  const int size = static_cast<int>(state.range(1));
   const auto from = smooth_samples<S>(80 * kStride, kDepth);
   std::vector<S> to(from.size());
   sao_params_t params;
@@ -78,14 +61,11 @@ void sao(benchmark::State& state) {
     const size_t first = 8 * kStride + 8;
     const sao_region_t<S> region = {
         to.data() + first, from.data() + first, kStride, kStride, size, size, kDepth};
-    state.range(0) ? table.edge(region, params, kStride + 1) : table.band(region, params);
+    edge ? table.edge(region, params, kStride + 1) : table.band(region, params);
     benchmark::DoNotOptimize(to.data());
     benchmark::ClobberMemory();
   }
 }
-const std::vector<std::vector<int64_t>> kSaoArguments = {{0, 1}, {16, 56}, {0, 2, 3}};
-BENCHMARK(sao<uint8_t>)->ArgNames({"edge", "size", "level"})->ArgsProduct(kSaoArguments);
-BENCHMARK(sao<uint16_t>)->ArgNames({"edge", "size", "level"})->ArgsProduct(kSaoArguments);
 
 // CTU decoding leaves a CTB's records in the cache.
 void touch_records(const FilterScene& scene, uint32_t ctb) {
@@ -102,7 +82,7 @@ void touch_records(const FilterScene& scene, uint32_t ctb) {
 
 // A 1080p picture of a P or B slice, mostly inter, as at a moderate bit rate.
 void picture(benchmark::State& state) {
-  force_level(state.range(2));
+  use_level(kSimdLevels[state.range(2)]);
   scene_options_t options;
   options.width = 1920;
   options.height = 1080;
@@ -141,6 +121,21 @@ BENCHMARK(picture)
     ->ArgsProduct({{8, 10}, {0, 1}, {0, 1, 2, 3}})
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+
+template <class S>
+bool add_kernels() {
+  for (const bool chroma : {false, true}) {
+    const std::string name = "deblocking" + bits_of<S>() + (chroma ? "/chroma" : "/luma");
+    add_for_levels(name + "/vertical", deblock<S>, chroma, EDGE_VERTICAL);
+    add_for_levels(name + "/horizontal", deblock<S>, chroma, EDGE_HORIZONTAL);
+  }
+  for (const int size : {16, 32, 64}) {
+    add_for_levels("sao" + bits_of<S>() + "/band/" + std::to_string(size), sao<S>, false, size);
+    add_for_levels("sao" + bits_of<S>() + "/edge/" + std::to_string(size), sao<S>, true, size);
+  }
+  return true;
+}
+const bool registered = add_kernels<uint8_t>() && add_kernels<uint16_t>();
 
 }  // namespace
 }  // namespace dec_hevc_core

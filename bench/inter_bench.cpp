@@ -8,20 +8,16 @@
 #include <vector>
 
 #include "inter/inter_kernels.h"
+#include "levels.h"
 
 namespace dec_hevc_core {
 namespace {
 
-struct level_t {
-  const char* name;
-  bool supported;
-  void (*install)(inter_kernel_table&);
-};
-
 template <class S>
-void run(benchmark::State& state, const inter_kernels_t<S>& kernels, inter_filter filter,
-         inter_mode mode, bool bi, int size, int bit_depth) {
-  constexpr ptrdiff_t kStride = 2080;  // of a 1080p picture
+void run(benchmark::State& state, const inter_kernels_t<S>* kernels, inter_filter filter,
+         inter_mode mode, bool bi, int size) {
+  constexpr int bit_depth = sizeof(S) == 1 ? 8 : 10;
+  constexpr ptrdiff_t kStride = 1984;  // of a 1080p picture
   std::vector<S> reference(kStride * 128), picture(kStride * 128);
   for (S& sample : reference) sample = static_cast<S>(std::rand() & ((1 << bit_depth) - 1));
   pred_intermediate_t intermediate;
@@ -36,7 +32,7 @@ void run(benchmark::State& state, const inter_kernels_t<S>& kernels, inter_filte
                                   taps,
                                   taps,
                                   &intermediate};
-  const auto& predict = kernels.predict[filter];
+  const auto& predict = kernels->predict[filter];
   for (auto _ : state) {
     if (bi) {
       predict[INTER_INTERMEDIATE][mode](block);
@@ -49,47 +45,26 @@ void run(benchmark::State& state, const inter_kernels_t<S>& kernels, inter_filte
   state.SetItemsProcessed(state.iterations() * size * size);
 }
 
-void add(const level_t& level, inter_filter filter, inter_mode mode, bool bi, int size,
-         int bit_depth) {
-  static const char* const kModes[] = {"copy", "v", "h", "hv"};
-  const std::string name = std::string(filter == INTER_LUMA ? "luma" : "chroma") + "/" +
-                           std::to_string(bit_depth) + "bit/" + (bi ? "bi/" : "uni/") +
-                           kModes[mode] + "/" + std::to_string(size) + "/" + level.name;
-  benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
-    inter_kernel_table table;
-    install_inter_kernels_plain(table);
-    level.install(table);
-    if (bit_depth == 8) {
-      run(state, table.bytes, filter, mode, bi, size, bit_depth);
-    } else {
-      run(state, table.words, filter, mode, bi, size, bit_depth);
-    }
-  });
-}
-
-const bool registered = [] {
-  const level_t levels[] = {
-      {"plain", true, install_inter_kernels_plain},
-      {"sse2", __builtin_cpu_supports("sse2") != 0, install_inter_kernels_sse2},
-      {"ssse3", __builtin_cpu_supports("ssse3") != 0, install_inter_kernels_ssse3},
-      {"avx2", __builtin_cpu_supports("avx2") != 0, install_inter_kernels_avx2},
-  };
-  for (int bit_depth : {8, 10}) {
-    for (inter_filter filter : {INTER_LUMA, INTER_CHROMA}) {
-      for (bool bi : {false, true}) {
-        for (inter_mode mode : {INTER_COPY, INTER_H, INTER_V, INTER_HV}) {
-          for (int size : {4, 8, 16, 32, 64}) {
-            if (size == (filter == INTER_LUMA ? 4 : 64)) continue;
-            for (const level_t& level : levels) {
-              if (level.supported) add(level, filter, mode, bi, size, bit_depth);
-            }
-          }
+template <class S>
+bool add(const inter_kernels_t<S>& kernels) {
+  static const char* const kModes[] = {"copy/", "v/", "h/", "hv/"};
+  for (inter_filter filter : {INTER_LUMA, INTER_CHROMA}) {
+    for (bool bi : {false, true}) {
+      for (inter_mode mode : {INTER_COPY, INTER_H, INTER_V, INTER_HV}) {
+        for (int size : {4, 8, 16, 32, 64}) {
+          if (size == (filter == INTER_LUMA ? 4 : 64)) continue;
+          add_for_levels("interpolation" + bits_of<S>() +
+                             (filter == INTER_LUMA ? "/luma" : "/chroma") +
+                             (bi ? "/bi/" : "/uni/") + kModes[mode] + std::to_string(size),
+                         run<S>, &kernels, filter, mode, bi, size);
         }
       }
     }
   }
   return true;
-}();
+}
+
+const bool registered = add(inter_kernels.bytes) && add(inter_kernels.words);
 
 }  // namespace
 }  // namespace dec_hevc_core

@@ -8,19 +8,12 @@
 
 #include "../tests/picture_fixture.h"
 #include "intra/intra_pred.h"
-#include "platform/cpu_features.h"
+#include "levels.h"
 
 namespace dec_hevc_core {
 namespace {
 
 enum level { PLAIN, SSE2, SSSE3, AVX2 };
-
-void use_level(int64_t level) {
-  constexpr uint32_t kFeatures[] = {0, CPU_SSE2, CPU_SSE2 | CPU_SSSE3,
-                                    CPU_SSE2 | CPU_SSSE3 | CPU_AVX2};
-  detect_cpu_features(kFeatures[level]);
-  init_intra_pred_kernels();
-}
 
 struct mode_group_t {
   const char* name;
@@ -40,12 +33,12 @@ const mode_group_t kGroups[] = {
 // Time for one block of the size; smoothing included where the mode asks for it.
 template <class S, unsigned BitDepth>
 void predict(benchmark::State& state) {
-  use_level(state.range(0));
+  use_level(kSimdLevels[state.range(0)]);
   const auto log2_size = static_cast<unsigned>(state.range(1));
   const mode_group_t& group = kGroups[state.range(2)];
   state.SetLabel(group.name);
 
-  constexpr ptrdiff_t kStride = 2080;
+  constexpr ptrdiff_t kStride = 448;
   std::vector<S> plane(kStride * 64);
   const auto ref = std::make_unique<intra_ref_buffer_t<S>>();
   std::mt19937 random(1);
@@ -72,7 +65,7 @@ void every_case(benchmark::internal::Benchmark* bench) {
 // needs the samples of those before it.
 template <class S, unsigned BitDepth>
 void predict_ctb(benchmark::State& state) {
-  use_level(state.range(0));
+  use_level(kSimdLevels[state.range(0)]);
   const auto log2_size = static_cast<unsigned>(state.range(1));
   picture_fixture scene(192, 128, 0, 6, BitDepth);
   scene.add_slice(0, KQ_SLICE_I);

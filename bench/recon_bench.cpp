@@ -8,23 +8,15 @@
 #include <random>
 
 #include "../tests/residual_encoder.h"
-#include "platform/cpu_features.h"
+#include "levels.h"
 #include "recon/recon_kernels.h"
 
 using namespace dec_hevc_core;
 
 namespace {
 
-struct level_t {
-  const char* name;
-  uint32_t features;
-};
-constexpr level_t kLevels[] = {{"plain", 0}, {"sse2", CPU_SSE2}, {"avx2", CPU_SSE2 | CPU_AVX2}};
-
 template <class S>
-const recon_kernels_t<S>& kernels(unsigned level) {
-  detect_cpu_features(kLevels[level].features);
-  init_recon_kernels();
+const recon_kernels_t<S>& kernels() {
   if constexpr (sizeof(S) == 1) {
     return recon_kernel_table.samples8;
   } else {
@@ -34,8 +26,8 @@ const recon_kernels_t<S>& kernels(unsigned level) {
 
 // `inputs` columns and rows may hold coefficients; the time doesn't depend on their values.
 template <class S>
-void inverse_dct(benchmark::State& state, unsigned level, unsigned log2, unsigned inputs) {
-  const recon_kernels_t<S>& k = kernels<S>(level);
+void inverse_dct(benchmark::State& state, unsigned log2, unsigned inputs) {
+  const recon_kernels_t<S>& k = kernels<S>();
   alignas(64) S samples[32 * 32] = {};
   alignas(16) int16_t coefficients[32 * 32] = {};
   for (auto _ : state) {
@@ -44,8 +36,8 @@ void inverse_dct(benchmark::State& state, unsigned level, unsigned log2, unsigne
   }
 }
 template <class S>
-void add_dc(benchmark::State& state, unsigned level, unsigned log2) {
-  const recon_kernels_t<S>& k = kernels<S>(level);
+void add_dc(benchmark::State& state, unsigned log2) {
+  const recon_kernels_t<S>& k = kernels<S>();
   alignas(64) S samples[32 * 32] = {};
   for (auto _ : state) {
     k.add_dc[log2 - 2](samples, 32, 3, sizeof(S) == 1 ? 8 : 10);
@@ -54,19 +46,14 @@ void add_dc(benchmark::State& state, unsigned level, unsigned log2) {
 }
 
 template <class S>
-void register_kernels(const std::string& samples) {
-  for (unsigned level = 0; level < std::size(kLevels); ++level) {
-    detect_cpu_features(~0u);
-    if (cpu_has(kLevels[level].features) != kLevels[level].features) continue;
-    for (unsigned log2 = 2; log2 <= 5; ++log2) {
-      const std::string suffix =
-          std::to_string(1 << log2) + "/" + samples + "/" + kLevels[level].name;
-      for (unsigned inputs = 4; inputs <= 1u << log2; inputs *= 2)
-        benchmark::RegisterBenchmark(
-            ("inverse_dct/" + std::to_string(inputs) + "_of_" + suffix).c_str(), inverse_dct<S>,
-            level, log2, inputs);
-      benchmark::RegisterBenchmark(("add_dc/" + suffix).c_str(), add_dc<S>, level, log2);
+void register_kernels() {
+  for (unsigned log2 = 2; log2 <= 5; ++log2) {
+    const std::string size = bits_of<S>() + '/' + std::to_string(1 << log2);
+    for (unsigned inputs = 4; inputs <= 1u << log2; inputs *= 2) {
+      add_for_levels("transform" + size + "/inputs:" + std::to_string(inputs), inverse_dct<S>, log2,
+                     inputs);
     }
+    add_for_levels("add_dc" + size, add_dc<S>, log2);
   }
 }
 
@@ -124,7 +111,7 @@ void residual_decode(benchmark::State& state, double strength) {
   pps->sign_data_hiding_enabled_flag = 1;
   const auto decoder = std::make_unique<residual_decoder>();
   decoder->start_picture(*sps, *pps);
-  kernels<uint8_t>(2);
+  install_kernels(~0u);
   std::vector<uint8_t> samples(32 * 32);
   cabac_t cabac;
   for (auto _ : state) {
@@ -169,8 +156,8 @@ void decisions(benchmark::State& state, unsigned rarity) {
 }
 
 const int registered = [] {
-  register_kernels<uint8_t>("8bit");
-  register_kernels<uint16_t>("10bit");
+  register_kernels<uint8_t>();
+  register_kernels<uint16_t>();
   for (unsigned rarity : {2, 5, 20}) {
     const std::string suffix = "/1_in_" + std::to_string(rarity);
     benchmark::RegisterBenchmark(("cabac/decisions" + suffix).c_str(), decisions, rarity);

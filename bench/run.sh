@@ -1,35 +1,112 @@
 #!/usr/bin/env bash
-# bench/run.sh STREAM...: pictures a second of whole streams, in every threading mode and with
-# several thread counts, and the peak memory when GNU time is there to tell it.
+# bench/run.sh STREAM...: the figures of speed and memory in one run. The kernels against their
+# plain versions; then for each stream the levels of vector instructions and the threading modes.
 #
-# THREADS="1 2 4 8" and RUNS=3 (the best one counts) are taken from the environment.
+# Taken from the environment: THREADS, the thread counts to try (all processors); RUNS, of which the
+# median counts (5); COPIES of a stream in a row, so that its start doesn't outweigh the rest (20).
 source "$(dirname "${BASH_SOURCE[0]}")/../scripts/build.sh"
-[ $# != 0 ] || { echo "usage: [THREADS=\"1 2 4 8\"] [RUNS=3] bench/run.sh STREAM..." >&2; exit 2; }
-build_decode
-
+[ $# != 0 ] || { echo "usage: [THREADS=\"2 4 8\"] [RUNS=5] [COPIES=20] bench/run.sh STREAM..." >&2; exit 2; }
+set -eo pipefail
+need_build_tools
+need libbenchmark-dev has_header benchmark/benchmark.h
+need time test -x /usr/bin/time
+install_missing
+folder=$root/build-bench
+configure "$folder" -DKQ_BUILD_TESTS=OFF -DKQ_BUILD_BENCH=ON
+build "$folder"
 processors=$(nproc)
-threads=${THREADS:-$(for ((n = 1; n < processors; n *= 2)); do echo $n; done; echo "$processors")}
-measure=()
-[ -x /usr/bin/time ] && measure=(/usr/bin/time -f 'peak %M')
+copies=${COPIES:-20}
+long=$folder/copies.265
+trap 'rm -f "$long"' EXIT
 
-# run STREAM MODE THREADS: prints one row
-run() {
-  local best=0 peak=- output fps
-  for ((i = 0; i < ${RUNS:-3}; ++i)); do
-    output=$("${measure[@]}" "$build_folder/decode" "$1" --mode "$2" --threads "$3" 2>&1) ||
-      { echo "$1, mode $2, threads $3: $output" >&2; exit 1; }
-    fps=$(sed -n 's/^pictures .* \([0-9.]*\) fps$/\1/p' <<<"$output")
-    best=$(printf '%s\n' "$best" "$fps" | sort -g | tail -n 1)
-    [[ $output =~ peak\ ([0-9]+) ]] && peak=$((BASH_REMATCH[1] / 1024))
-  done
-  printf '%-32s %4s %7s %8s %6s\n' "$(basename "$1")" "$2" "$3" "$best" "$peak"
+# timings PROGRAM OPTION...: "NAME LEVEL NANOSECONDS" for each of its benchmarks
+timings() {
+  "$folder/$1" --benchmark_format=csv "${@:2}" 2>/dev/null |
+    sed -n 's|^"\(.*\)/\([a-z0-9]*\)",[0-9]*,\([^,]*\),.*|\1 \2 \3|p'
 }
 
-grep -m 1 'model name' /proc/cpuinfo | sed 's/.*: //'
-printf '%-32s %4s %7s %8s %6s\n' stream mode threads fps MB
+kernels() {
+  printf '\nKernels, highest level against plain\n%-20s %14s  %s\n' "" "geometric mean" least
+  for program in inter_bench recon_bench filter_bench; do
+    timings $program --benchmark_min_time=0.02 --benchmark_filter='bit/.*/(plain|s+e[23]|avx2)$'
+  done | awk '
+    $2 == "plain" { plain[$1] = $3; names[++count] = $1 }
+    { highest[$1] = $3 }
+    END {
+      for (i = 1; i <= count; ++i) {
+        split(names[i], part, "/")
+        family = part[1] "/" part[2]
+        ratio = plain[names[i]] / highest[names[i]]
+        if (!members[family]++) families[++family_count] = family
+        logs[family] += log(ratio)
+        if (!least[family] || ratio < least[family]) { least[family] = ratio; which[family] = names[i] }
+      }
+      for (i = 1; i <= family_count; ++i) {
+        f = families[i]
+        printf "%-20s %14.1f  %.1f %s\n", f, exp(logs[f] / members[f]), least[f], substr(which[f], length(f) + 2)
+      }
+    }'
+}
+
+levels() {
+  KQ_STREAM=$1 timings stream_levels_bench |
+    awk '$2 == "plain" { plain = $3; printf "one thread, against plain:"; next }
+         { printf " %s %.1f", $2, plain / $3 }
+         END { print "" }'
+}
+
+# decode FILE MODE THREADS: "PICTURES-A-SECOND PEAK-KILOBYTES"
+decode() {
+  local output
+  output=$(/usr/bin/time -f %M "$folder/decode" "$1" --mode "$2" --threads "$3" 2>&1) ||
+    { echo "$1, mode $2, threads $3: $output" >&2; return 1; }
+  awk '/ fps$/ { fps = $(NF - 1) } END { print fps, $1 }' <<<"$output"
+}
+
+# As many single-threaded decoders as there are processors: what the machine has to give.
+side_by_side() {
+  for ((n = 0; n < processors; ++n)); do decode "$1" 0 1 & done | awk '{ sum += $1 } END { print sum, 0 }'
+}
+
+# The settings take turns, so that a busy moment of the machine doesn't fall on one of them alone.
+modes() {
+  for ((i = 0; i < copies; ++i)); do cat "$1"; done >"$long"
+  local settings=(0:1)
+  for count in ${THREADS:-$processors}; do settings+=("1:$count" "2:$count"); done
+  printf '%-16s %26s %26s\n' "" "once" "$copies times in a row"
+  printf '%-16s %10s %7s %7s %18s %7s\n' "mode, threads" pictures/s factor "peak MB" pictures/s factor
+  for ((run = 0; run < ${RUNS:-5}; ++run)); do
+    for setting in "${settings[@]}"; do
+      once=$(decode "$1" "${setting%:*}" "${setting#*:}") || exit 1
+      often=$(decode "$long" "${setting%:*}" "${setting#*:}") || exit 1
+      echo "$setting $once $often"
+    done
+    echo "$processors-side-by-side $(side_by_side "$1") $(side_by_side "$long")"
+  done | awk '
+    function median(row, column,    i, j, n, sorted) {
+      n = runs[row]
+      for (i = 1; i <= n; ++i) {
+        for (j = i; j > 1 && sorted[j - 1] > value[row, i, column]; --j) sorted[j] = sorted[j - 1]
+        sorted[j] = value[row, i, column]
+      }
+      return sorted[int((n + 1) / 2)]
+    }
+    { if (!runs[$1]++) rows[++count] = $1; for (c = 2; c <= 4; ++c) value[$1, runs[$1], c] = $c + 0 }
+    END {
+      for (r = 1; r <= count; ++r) {
+        row = name = rows[r]
+        sub(":", ", ", name)
+        printf "%-16s %10.0f %7.2f %7s %18.0f %7.2f\n", name, median(row, 2),
+               median(row, 2) / median("0:1", 2), median(row, 3) ? int(median(row, 3) / 1024) : "",
+               median(row, 4), median(row, 4) / median("0:1", 4)
+      }
+    }'
+}
+
+echo "$(grep -m 1 'model name' /proc/cpuinfo | sed 's/.*: //'), $processors processors"
+kernels
 for stream; do
-  run "$stream" 0 1
-  for mode in 1 2; do
-    for count in $threads; do run "$stream" "$mode" "$count"; done
-  done
+  printf '\n%s\n' "$(basename "$stream")"
+  levels "$stream"
+  modes "$stream"
 done

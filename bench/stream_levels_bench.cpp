@@ -8,9 +8,8 @@
 #include <iterator>
 #include <vector>
 
-#include "api/kernels.h"
 #include "kq_dec_hevc.h"
-#include "platform/cpu_features.h"
+#include "levels.h"
 
 namespace {
 
@@ -37,11 +36,9 @@ unsigned feed(input_stream_t* stream, const char* data, size_t size) {
   return pictures;
 }
 
-void decode(benchmark::State& state, uint32_t features) {
+void decode(benchmark::State& state) {
   const std::vector<char> bytes = read_stream();
   if (bytes.empty()) return state.SkipWithError("KQ_STREAM names no readable stream");
-  init_kernels();
-  install_kernels(features);
   unsigned pictures = 0;
   for (auto _ : state) {
     input_stream_t* const stream = open_hevcin_Video_stream();
@@ -54,9 +51,6 @@ void decode(benchmark::State& state, uint32_t features) {
   state.counters["pictures/s"] = benchmark::Counter(pictures, benchmark::Counter::kIsRate);
 }
 
-BENCHMARK_CAPTURE(decode, plain, 0)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(decode, sse2, CPU_SSE2)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(decode, ssse3, CPU_SSE2 | CPU_SSSE3)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(decode, all, 0xFFFFFFFF)->Unit(benchmark::kMillisecond);
+const bool registered = (add_for_levels("stream", decode), true);
 
 }  // namespace

@@ -13,8 +13,8 @@ need() {
   "$@" >/dev/null 2>&1 </dev/null || missing+=("$package")
 }
 
-has_googletest() {
-  echo '#include <gtest/gtest.h>' | c++ -std=c++20 -E -x c++ -
+has_header() {
+  echo "#include <$1>" | c++ -std=c++20 -E -x c++ -
 }
 
 need_build_tools() {

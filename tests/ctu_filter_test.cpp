@@ -8,7 +8,7 @@
 #include <cstdlib>
 
 #include "filter_scene.h"
-#include "platform/cpu_features.h"
+#include "simd_levels.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -408,9 +408,7 @@ TEST(CtuFilter, EqualsPictureWideFilters) {
     options.slices = pick(1, 6);
     options.exemptions = pick(0, 2) == 0;
     options.sao = pick(0, 4) != 0;
-    detect_cpu_features(seed % 4 ? ~0u : 0);
-    init_deblock_kernels();
-    init_sao_kernels();
+    use_level(kSimdLevels[seed % 4]);
     for (const bool parallel : {false, true}) {
       SCOPED_TRACE(testing::Message()
                    << "seed " << seed << (parallel ? ", parallel" : "") << ", CTB " << size << ", "

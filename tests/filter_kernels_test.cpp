@@ -2,60 +2,16 @@
 // memory.
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
-#include <cstring>
 #include <random>
 #include <vector>
 
-#include "filter/ctu_filter.h"
 #include "filter/deblock/deblock_kernels.h"
 #include "filter/sao/sao_kernels.h"
-#include "platform/cpu_features.h"
+#include "kernel_test.h"
 
 namespace dec_hevc_core {
 namespace {
-
-struct level_t {
-  const char* name;
-  uint32_t features;
-};
-constexpr level_t kLevels[] = {
-    {"SSE2", CPU_SSE2}, {"SSSE3", CPU_SSE2 | CPU_SSSE3}, {"AVX2", CPU_SSE2 | CPU_SSSE3 | CPU_AVX2}};
-
-void force_level(uint32_t features) {
-  detect_cpu_features(features);
-  init_deblock_kernels();
-  init_sao_kernels();
-}
-
-// Memory between two pages that can't be touched.
-class GuardedMemory {
- public:
-  GuardedMemory() {
-    block_ = static_cast<uint8_t*>(mmap(nullptr, kSize + 2 * kPage, PROT_READ | PROT_WRITE,
-                                        MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    mprotect(block_, kPage, PROT_NONE);
-    mprotect(block_ + kPage + kSize, kPage, PROT_NONE);
-  }
-  ~GuardedMemory() { munmap(block_, kSize + 2 * kPage); }
-  GuardedMemory(const GuardedMemory&) = delete;
-  GuardedMemory& operator=(const GuardedMemory&) = delete;
-
-  // Right behind the first unreadable page or right before the second.
-  template <class S>
-  S* place(const std::vector<S>& content, bool at_end) {
-    const size_t size = content.size() * sizeof(S);
-    uint8_t* const to = block_ + kPage + (at_end ? kSize - size : 0);
-    std::memcpy(to, content.data(), size);
-    return reinterpret_cast<S*>(to);
-  }
-
- private:
-  static constexpr size_t kPage = 4096;
-  static constexpr size_t kSize = 16 * kPage;
-  uint8_t* block_;
-};
 
 class Random {
  public:
@@ -82,14 +38,8 @@ class Random {
   std::mt19937 engine_{1};
 };
 
-class FilterKernels : public testing::TestWithParam<level_t> {
+class FilterKernels : public KernelTest {
  protected:
-  void SetUp() override {
-    detect_cpu_features(~0u);
-    if (cpu_has(GetParam().features) != GetParam().features) GTEST_SKIP();
-  }
-  void TearDown() override { force_level(~0u); }
-
   template <class S>
   void check_deblocking(int bit_depth);
   template <class S>
@@ -101,9 +51,9 @@ class FilterKernels : public testing::TestWithParam<level_t> {
 
 template <class S>
 void FilterKernels::check_deblocking(int bit_depth) {
-  force_level(0);
+  use_level(kPlain);
   const deblock_kernels_t<S> plain = deblock_kernel_table<S>();
-  force_level(GetParam().features);
+  use_level(GetParam());
   const deblock_kernels_t<S> kernels = deblock_kernel_table<S>();
   int changed = 0;
   for (int trial = 0; trial < 4000; ++trial) {
@@ -149,9 +99,9 @@ void FilterKernels::check_deblocking(int bit_depth) {
 
 template <class S>
 void FilterKernels::check_sao(int bit_depth) {
-  force_level(0);
+  use_level(kPlain);
   const sao_kernels_t<S> plain = sao_kernel_table<S>();
-  force_level(GetParam().features);
+  use_level(GetParam());
   const sao_kernels_t<S> kernels = sao_kernel_table<S>();
   for (int trial = 0; trial < 3000; ++trial) {
     const bool at_end = trial & 1;
@@ -196,8 +146,7 @@ TEST_P(FilterKernels, SaoEqualsPlain) {
   for (int bit_depth = 9; bit_depth <= 14; ++bit_depth) check_sao<uint16_t>(bit_depth);
 }
 
-INSTANTIATE_TEST_SUITE_P(Levels, FilterKernels, testing::ValuesIn(kLevels),
-                         [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(Levels, FilterKernels, vector_levels(), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace dec_hevc_core

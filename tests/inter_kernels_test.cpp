@@ -9,23 +9,13 @@
 
 #include "inter/inter_kernels.h"
 #include "inter_reference.h"
+#include "kernel_test.h"
 
 namespace dec_hevc_core {
 namespace {
 
 const int kLumaWidths[] = {4, 8, 12, 16, 24, 32, 48, 64};
 const int kChromaWidths[] = {2, 4, 6, 8, 12, 16, 24, 32};
-
-struct level_t {
-  const char* name;
-  bool supported;
-  void (*install)(inter_kernel_table&);
-};
-const level_t kLevels[] = {
-    {"sse2", __builtin_cpu_supports("sse2") != 0, install_inter_kernels_sse2},
-    {"ssse3", __builtin_cpu_supports("ssse3") != 0, install_inter_kernels_ssse3},
-    {"avx2", __builtin_cpu_supports("avx2") != 0, install_inter_kernels_avx2},
-};
 
 template <class S>
 const inter_kernels_t<S>& kernels_of(const inter_kernel_table& table) {
@@ -234,11 +224,10 @@ TEST(InterKernels, FourteenBitUniPredictionRounds) {
 // ---- Each instruction set against the plain kernels ----
 
 template <class S>
-void check_level(const level_t& level, std::initializer_list<int> bit_depths) {
-  inter_kernel_table plain, tested;
+void check_level(const simd_level_t& level, std::initializer_list<int> bit_depths) {
+  const inter_kernel_table& tested = inter_kernels;
+  inter_kernel_table plain;
   install_inter_kernels_plain(plain);
-  install_inter_kernels_plain(tested);
-  level.install(tested);
   std::mt19937 random(2);
   guarded_rows<S> source, expected, actual;
   for_all_cases(bit_depths, [&](const case_t& c) {
@@ -280,11 +269,10 @@ void check_level(const level_t& level, std::initializer_list<int> bit_depths) {
 }
 
 template <class S>
-void check_weights(const level_t& level, std::initializer_list<int> bit_depths) {
-  inter_kernel_table plain, tested;
+void check_weights(const simd_level_t& level, std::initializer_list<int> bit_depths) {
+  const inter_kernel_table& tested = inter_kernels;
+  inter_kernel_table plain;
   install_inter_kernels_plain(plain);
-  install_inter_kernels_plain(tested);
-  level.install(tested);
   std::mt19937 random(3);
   guarded_rows<S> expected, actual;
   pred_intermediate_t a, b;
@@ -321,12 +309,7 @@ void check_weights(const level_t& level, std::initializer_list<int> bit_depths) 
   }
 }
 
-class InterKernelLevels : public testing::TestWithParam<level_t> {
- protected:
-  void SetUp() override {
-    if (!GetParam().supported) GTEST_SKIP();
-  }
-};
+using InterKernelLevels = KernelTest;
 TEST_P(InterKernelLevels, EqualPlainAt8Bits) { check_level<uint8_t>(GetParam(), {8}); }
 TEST_P(InterKernelLevels, EqualPlainAbove8Bits) {
   check_level<uint16_t>(GetParam(), {9, 10, 12, 14});
@@ -335,8 +318,8 @@ TEST_P(InterKernelLevels, WeightLikePlain) {
   check_weights<uint8_t>(GetParam(), {8});
   check_weights<uint16_t>(GetParam(), {10, 14});
 }
-INSTANTIATE_TEST_SUITE_P(All, InterKernelLevels, testing::ValuesIn(kLevels),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(Levels, InterKernelLevels, vector_levels(),
+                         testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace dec_hevc_core

@@ -1,15 +1,13 @@
 #include "intra/intra_pred.h"
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <random>
 #include <vector>
 
-#include "platform/cpu_features.h"
+#include "kernel_test.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -114,29 +112,6 @@ std::vector<int> predict(neighbours_t p, int mode, int nTbS, int bit_depth, bool
   return samples;
 }
 
-// An object between pages that can't be read, so close to one of them as its alignment allows.
-template <class T>
-class guarded_t {
- public:
-  explicit guarded_t(bool at_end) {
-    const size_t page = static_cast<size_t>(sysconf(_SC_PAGESIZE));
-    size_ = (sizeof(T) + page - 1) / page * page + 2 * page;
-    memory_ =
-        static_cast<uint8_t*>(mmap(nullptr, size_, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    mprotect(memory_ + page, size_ - 2 * page, PROT_READ | PROT_WRITE);
-    object_ = new (at_end ? memory_ + size_ - page - sizeof(T) : memory_ + page) T;
-  }
-  ~guarded_t() { munmap(memory_, size_); }
-  guarded_t(const guarded_t&) = delete;
-  guarded_t& operator=(const guarded_t&) = delete;
-  T& operator*() const { return *object_; }
-
- private:
-  size_t size_;
-  uint8_t* memory_;
-  T* object_;
-};
-
 enum class content { random, extreme, ramp, bent_ramp };
 
 void fill_neighbours(neighbours_t& p, int nTbS, int bit_depth, content kind, std::mt19937& random) {
@@ -189,8 +164,9 @@ void check_block(intra_ref_buffer_t<S>& ref, neighbours_t& p, int mode, int log2
 template <class S>
 void check_depth(int bit_depth) {
   std::mt19937 random(bit_depth);
-  const guarded_t<intra_ref_buffer_t<S>> refs[2] = {guarded_t<intra_ref_buffer_t<S>>(false),
-                                                    guarded_t<intra_ref_buffer_t<S>>(true)};
+  const GuardedMemory memory;
+  intra_ref_buffer_t<S>* const refs[2] = {memory.room_for<intra_ref_buffer_t<S>>(1, false),
+                                          memory.room_for<intra_ref_buffer_t<S>>(1, true)};
   for (int log2_size = 2; log2_size <= 5; ++log2_size) {
     for (int mode = 0; mode < 35; ++mode) {
       for (int round = 0; round < 12; ++round) {
@@ -204,21 +180,7 @@ void check_depth(int bit_depth) {
   }
 }
 
-constexpr struct {
-  const char* name;
-  uint32_t features;
-} kLevels[] = {{"plain", 0},
-               {"sse2", CPU_SSE2},
-               {"ssse3", CPU_SSE2 | CPU_SSSE3},
-               {"avx2", CPU_SSE2 | CPU_SSSE3 | CPU_AVX2}};
-
-class IntraPred : public testing::TestWithParam<int> {
- protected:
-  IntraPred() {
-    detect_cpu_features(kLevels[GetParam()].features);
-    init_intra_pred_kernels();
-  }
-};
+using IntraPred = KernelTest;
 
 TEST_P(IntraPred, EqualsTheStandardsFormulas) {
   ASSERT_NO_FATAL_FAILURE(check_depth<uint8_t>(8));
@@ -227,8 +189,7 @@ TEST_P(IntraPred, EqualsTheStandardsFormulas) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Levels, IntraPred, testing::Range(0, 4),
-                         [](const auto& info) { return kLevels[info.param].name; });
+INSTANTIATE_TEST_SUITE_P(Levels, IntraPred, all_levels(), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace dec_hevc_core

@@ -1,13 +1,12 @@
 #include "recon/recon_kernels.h"
 
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include <cmath>
 #include <numbers>
 #include <random>
 
-#include "platform/cpu_features.h"
+#include "kernel_test.h"
 #include "transform_reference.h"
 
 namespace dec_hevc_core {
@@ -23,38 +22,8 @@ TEST(TransformMatrix, IsAScaledCosine) {
   }
 }
 
-// Room for a block with unreadable memory right before or right behind it.
-class guarded_block {
- public:
-  guarded_block(size_t size, bool at_end) {
-    memory_ = static_cast<uint8_t*>(
-        mmap(nullptr, 3 * kPage, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    mprotect(memory_ + kPage, kPage, PROT_READ | PROT_WRITE);
-    data = memory_ + kPage + (at_end ? kPage - size : 0);
-  }
-  ~guarded_block() { munmap(memory_, 3 * kPage); }
-  guarded_block(const guarded_block&) = delete;
-  guarded_block& operator=(const guarded_block&) = delete;
-
-  uint8_t* data;
-
- private:
-  static constexpr size_t kPage = 4096;
-  uint8_t* memory_;
-};
-
-struct level_t {
-  const char* name;
-  uint32_t features;
-};
-class ReconKernels : public testing::TestWithParam<level_t> {
+class ReconKernels : public KernelTest {
  protected:
-  void SetUp() override {
-    detect_cpu_features(GetParam().features);
-    if (cpu_has(GetParam().features) != GetParam().features) GTEST_SKIP() << "not on this machine";
-    init_recon_kernels();
-  }
-
   template <class S>
   static const recon_kernels_t<S>& kernels() {
     if constexpr (sizeof(S) == 1) {
@@ -70,8 +39,7 @@ class ReconKernels : public testing::TestWithParam<level_t> {
   void check(unsigned size, unsigned bit_depth, const std::vector<int>& residual, Kernel run) {
     for (int place = 0; place < 3; ++place) {
       const ptrdiff_t stride = place == 2 ? size + 7 : size;
-      const guarded_block block(stride * size * sizeof(S), place == 1);
-      S* const dst = reinterpret_cast<S*>(block.data);
+      S* const dst = memory_.room_for<S>(stride * size, place == 1);
       std::vector<int> expected(stride * size);
       for (size_t i = 0; i < expected.size(); ++i) {
         const unsigned x = i % stride, y = i / stride;
@@ -146,6 +114,7 @@ class ReconKernels : public testing::TestWithParam<level_t> {
   }
 
   std::minstd_rand random_;
+  GuardedMemory memory_;
 };
 
 TEST_P(ReconKernels, EqualTheStandardsFormulas) {
@@ -153,10 +122,7 @@ TEST_P(ReconKernels, EqualTheStandardsFormulas) {
   for (unsigned bit_depth = 9; bit_depth <= 14; ++bit_depth) check_all<uint16_t>(bit_depth);
 }
 
-INSTANTIATE_TEST_SUITE_P(Levels, ReconKernels,
-                         testing::Values(level_t{"Plain", 0}, level_t{"SSE2", CPU_SSE2},
-                                         level_t{"AVX2", CPU_SSE2 | CPU_AVX2}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(Levels, ReconKernels, all_levels(), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace dec_hevc_core

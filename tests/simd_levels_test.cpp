@@ -1,31 +1,14 @@
 // Whole streams give the same pictures whatever vector instructions the processor has.
 
-#include "api/kernels.h"
-#include "platform/cpu_features.h"
+#include "kernel_test.h"
 #include "stream_host.h"
 
 namespace dec_hevc_core {
 namespace {
 
-struct Level {
-  const char* name;
-  uint32_t features;
-};
-constexpr Level kLevels[] = {
-    {"plain", 0},
-    {"SSE2", CPU_SSE2},
-    {"SSSE3", CPU_SSE2 | CPU_SSSE3},
-    {"AVX2", 0xFFFFFFFF},
-};
-
-class SimdLevels : public testing::TestWithParam<Level> {
- protected:
-  void TearDown() override { install_kernels(0xFFFFFFFF); }
-};
+using SimdLevels = KernelTest;
 
 TEST_P(SimdLevels, GivePicturesThatMatchTheirHashes) {
-  init_kernels();  // so that opening a stream won't undo the choice
-  install_kernels(GetParam().features);
   for (const char* name : {"ra_gop8_idr", "depth9_420", "depth14_weighted_fade", "weightb_fade",
                            "pcm_420_12bit", "depth_luma14_chroma8_420", "tiles3x2_10bit"}) {
     StreamHost host;
@@ -39,8 +22,7 @@ TEST_P(SimdLevels, GivePicturesThatMatchTheirHashes) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Levels, SimdLevels, testing::ValuesIn(kLevels),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(Levels, SimdLevels, all_levels(), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace dec_hevc_core

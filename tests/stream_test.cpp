@@ -81,8 +81,9 @@ struct Configuration {
 };
 
 constexpr Configuration configurations[] = {
-    {{0, 1}, false},  {{0, 1}, true},  {{1, 0}, false}, {{1, 3}, true},
-    {{1, 32}, false}, {{2, 0}, false}, {{2, 3}, true},  {{0xFFFFFFFF, 0}, false},
+    {{0, 1}, false}, {{0, 1}, true},  {{1, 0}, false},          {{1, 3}, true},  {{1, 32}, false},
+    {{2, 0}, false}, {{2, 3}, true},  {{0xFFFFFFFF, 0}, false}, {{1, 1}, false}, {{1, 2}, false},
+    {{2, 1}, true},  {{2, 2}, false}, {{2, 32}, true},
 };
 
 class StreamTest : public testing::TestWithParam<Stream> {};
