@@ -47,8 +47,8 @@ class motion_front {
   }
 
  private:
-  static constexpr int kBefore = 20,
-                       kPitch = 44;  // diagonals -17 to 17, what vectors overlap, the others
+  // Room for the diagonals -17 to 17, for what vectors overlap, and for the two further records.
+  static constexpr int kBefore = 20, kPitch = 44;
 
   motion_line_t line() const { return {words_ + kBefore, kPitch}; }
   template <edge_direction D>
