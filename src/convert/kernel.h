@@ -1,0 +1,29 @@
+#pragma once
+// What all kernels of the converter have in common.
+
+#include <cstdint>
+
+namespace dec_hevc_core {
+
+// Makes one line of each plane that it writes, out of one line of each plane that it reads, or out
+// of neighbouring lines of one plane. It touches these lines' bytes and no others; they need no
+// alignment and don't overlap. `count` is at least 1. The plain and the vector versions of a kernel
+// take the same `params`.
+using conv_kernel_fn = void (*)(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                                const void* params);
+
+enum class conv_tier : uint8_t { generic = 0, sse2 = 1, avx2 = 3 };
+
+// Which vector versions may be used. Not every kernel has them all.
+struct conv_tiers_t {
+  bool sse2 = false, avx2 = false;
+
+  // The highest of a kernel's versions that is there and allowed.
+  conv_kernel_fn best(conv_kernel_fn generic_kernel, conv_kernel_fn sse2_kernel,
+                      conv_kernel_fn avx2_kernel) const {
+    if (avx2 && avx2_kernel) return avx2_kernel;
+    return sse2 && sse2_kernel ? sse2_kernel : generic_kernel;
+  }
+};
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,25 @@
+#pragma once
+// The factors, bounds and tables with which a pair's kernel works.
+
+#include "convert/colour.h"
+#include "convert/pairs/pair_table.h"
+#include "platform/allocator.h"
+
+namespace dec_hevc_core {
+
+struct conv_pair_setup_t {
+  conv_format_info_t in, out;
+  // Of the whole conversion's images, with their defaults filled in.
+  conv_colour_t source, destination;
+  conv_format_id source_format;
+  conv_slot slot = conv_slot::fixed;
+  bool gamma22 = false;  // in place of the sRGB curve, on the way to and from XYZ
+  float luminance = 48;  // of white there
+};
+
+// Never changes once it is made, and so serves all bands at once.
+struct conv_pair_params_t {
+  conv_pair_params_t(const CExtAllacator& allocator, const conv_pair_setup_t& setup);  // may throw
+};
+
+}  // namespace dec_hevc_core
