@@ -6,11 +6,11 @@
 #include <cstring>
 #include <map>
 
-#include "../tests/filter_scene.h"
 #include "filter/ctu_filter.h"
 #include "filter/deblock/deblock_kernels.h"
 #include "filter/sao/sao_kernels.h"
 #include "levels.h"
+#include "support/filter_scene.h"
 
 namespace dec_hevc_core {
 namespace {

@@ -6,9 +6,9 @@
 #include <random>
 #include <vector>
 
-#include "../tests/picture_fixture.h"
 #include "intra/intra_pred.h"
 #include "levels.h"
+#include "support/picture_fixture.h"
 
 namespace dec_hevc_core {
 namespace {

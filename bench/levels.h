@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "../tests/simd_levels.h"
+#include "support/simd_levels.h"
 
 namespace dec_hevc_core {
 

@@ -7,9 +7,9 @@
 #include <memory>
 #include <random>
 
-#include "../tests/residual_encoder.h"
 #include "levels.h"
 #include "recon/recon_kernels.h"
+#include "support/residual_encoder.h"
 
 using namespace dec_hevc_core;
 

@@ -1,0 +1,477 @@
+// The stream object: feeding, events, control codes and callbacks.
+
+#include <cstring>
+#include <thread>
+
+#include "api/stream.h"
+#include "support/counting_host.h"
+#include "support/scripted_decoder.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// ---- A host ----
+
+constexpr const char* kCallbackNames[] = {
+    "sps_callback",         "pps_callback",         "vps_callback",         "sei_callback",
+    "nalu_callback",        "pic_callback",         "pic_decoded_callback", "pic_output_callback",
+    "pic_skipped_callback", "slice_header_callback"};
+
+bool callbacks_present = false;
+int host_context;
+std::function<uint8_t(const char* name, const void* record)> on_callback;
+
+template <size_t Index>
+uint8_t host_callback(const void* record, void* context) {
+  EXPECT_EQ(context, &host_context);
+  return on_callback ? on_callback(kCallbackNames[Index], record) : 0;
+}
+uint8_t host_error_callback(uint32_t code, void* context) {
+  EXPECT_EQ(context, &host_context);
+  return on_callback ? on_callback("error_callback", &code) : 0;
+}
+
+template <size_t... Index>
+void* find_callback(const char* name, std::index_sequence<Index...>) {
+  void* found = nullptr;
+  ((std::strcmp(name, kCallbackNames[Index]) == 0
+        ? found = reinterpret_cast<void*>(host_callback<Index>)
+        : nullptr),
+   ...);
+  return found;
+}
+
+void* host_resources(const char* name) {
+  if (callbacks_present) {
+    if (!std::strcmp(name, "error_callback")) return reinterpret_cast<void*>(host_error_callback);
+    void* found = find_callback(name, std::make_index_sequence<std::size(kCallbackNames)>());
+    if (found) return found;
+  }
+  return counting_host::resources(name);
+}
+
+class stream_object : public testing::Test {
+ protected:
+  void TearDown() override {
+    on_callback = nullptr;
+    callbacks_present = false;
+    if (stream) stream->close(stream);
+    EXPECT_EQ(counting_host::blocks, 0);
+  }
+  void open() {
+    counting_host::start();
+    stream = open_stream(host_resources, &host_context, nullptr, scripted_decoder::create);
+    ASSERT_NE(stream, nullptr);
+    decoder = scripted_decoder::current;
+  }
+  void open_with_callbacks(std::function<uint8_t(const char*, const void*)> callback) {
+    callbacks_present = true;
+    on_callback = std::move(callback);
+    open();
+  }
+  uint32_t control(uint32_t code, uint32_t value = 0, void* data = nullptr, uint32_t size = 0) {
+    return stream->control(stream, value, code, data, size);
+  }
+  uint32_t feed(const std::string& letters) {
+    return stream->copy_bytes(stream, reinterpret_cast<const uint8_t*>(letters.data()),
+                              static_cast<uint32_t>(letters.size()));
+  }
+  uint32_t end() { return stream->copy_bytes(stream, nullptr, 0); }
+  template <class T>
+  const T* ask(uint32_t code) {
+    const T* record = nullptr;
+    return control(code, 0, &record, sizeof record) == CONTROL_DONE ? record : nullptr;
+  }
+
+  input_stream_t* stream = nullptr;
+  scripted_decoder* decoder = nullptr;
+};
+
+// ---- Feeding ----
+
+TEST_F(stream_object, events_stop_the_feed) {
+  constexpr uint32_t kPicture = 0x200900, kGood = 0x500000;
+  const struct {
+    const char* letters;
+    bool started;
+    uint32_t taken;
+    uint32_t state;
+  } cases[] = {
+      {"...s..", false, 4, 0x101},  {"...s..", true, 6, 0x100},
+      {".p.", false, 2, 0x801},     {".p.", true, 3, 0x800},
+      {".n5.", false, 3, 0x401},    {".n5.", true, 4, 0x400},
+      {"spv.", true, 3, 0x8000901}, {"e.", true, 1, 0x4000001},
+      {"hbdk", true, 4, 0},         {".o.", true, 2, kPicture | kGood | 1},
+      {".x.", true, 2, 2},          {"sx.", true, 2, 0x102},
+      {".m.", true, 2, 2},          {"D.", true, 2, 0},
+      {".!.", true, 3, 2},  // what was fed is lost
+  };
+  for (const auto& test : cases) {
+    open();
+    if (test.started) control(CTRL_START_DECODING);
+    EXPECT_EQ(feed(test.letters), test.taken) << test.letters << test.started;
+    EXPECT_EQ(control(CTRL_GET_STATE), test.state) << test.letters << test.started;
+    stream->close(std::exchange(stream, nullptr));
+  }
+}
+
+TEST_F(stream_object, a_stopped_stream_takes_nothing_until_its_state_is_cleared) {
+  open();
+  control(CTRL_START_DECODING);
+  EXPECT_EQ(feed("v.."), 1u);
+  EXPECT_EQ(feed(".."), 0u);
+  EXPECT_EQ(end(), 1u);
+  EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), 0x8000001u);
+  EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), 0u);
+  EXPECT_EQ(feed(".."), 2u);
+  EXPECT_EQ(end(), 0u);
+}
+
+TEST_F(stream_object, an_output_picture_is_held_until_the_next_feed) {
+  open();
+  control(CTRL_START_DECODING);
+  EXPECT_EQ(feed("o.o"), 1u);
+  EXPECT_EQ(decoder->picture.reference_count, 1u);
+  EXPECT_EQ(feed(".."), 2u);
+  EXPECT_EQ(decoder->picture.reference_count, 0u);
+  EXPECT_EQ(control(CTRL_GET_STATE), 0u);
+
+  decoder->picture.info.decoding_error = decoder->picture.info.not_output = 1;
+  feed("o");
+  EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
+}
+
+TEST_F(stream_object, ending_gives_one_picture_a_call_and_then_0) {
+  open();
+  control(CTRL_START_DECODING);
+  EXPECT_EQ(feed("www"), 3u);
+  for (int picture = 0; picture < 3; ++picture) {
+    EXPECT_EQ(end(), 1u);
+    EXPECT_EQ(decoder->picture.reference_count, 1u);
+  }
+  EXPECT_EQ(end(), 0u);
+  EXPECT_EQ(decoder->picture.reference_count, 0u);
+}
+
+TEST_F(stream_object, an_empty_buffer_ends_the_nal_unit_but_not_the_stream) {
+  open();
+  feed("w");
+  EXPECT_EQ(feed(""), 0u);
+  EXPECT_EQ(decoder->log, "end ");
+}
+
+// ---- Callbacks ----
+
+TEST_F(stream_object, callbacks_get_the_records_and_their_answer_ends_the_decode_call) {
+  std::string log;
+  const void* last_record = nullptr;
+  open_with_callbacks([&](const char* name, const void* record) {
+    log += std::string(name, std::strchr(name, '_')) + " ";
+    last_record = record;
+    return uint8_t{7};
+  });
+  i_dec_callbacks& callbacks = decoder->callbacks;
+  const picture_info_t* info = &decoder->picture.info;
+  EXPECT_EQ(callbacks.sps(decoder->sps), 7);
+  EXPECT_EQ(last_record, &decoder->sps);
+  EXPECT_EQ(callbacks.pic(decoder->picture), 7);
+  EXPECT_EQ(last_record, info);
+  EXPECT_EQ(callbacks.pic_decoded(decoder->picture), 7);
+  EXPECT_EQ(callbacks.pic_skipped(decoder->picture), 7);
+  EXPECT_EQ(callbacks.error(KQ_ERROR_DECODING), 7);
+  EXPECT_EQ(log, "sps pic pic pic error ");
+
+  // With a callback of its own the host decides what an error means.
+  control(CTRL_START_DECODING);
+  EXPECT_EQ(feed("m."), 2u);
+}
+
+TEST_F(stream_object, the_host_may_close_from_any_callback) {
+  for (const char letter : std::string("vspen5hbdokm")) {
+    open_with_callbacks([&](const char*, const void*) {
+      if (stream) stream->close(std::exchange(stream, nullptr));
+      return uint8_t{0};
+    });
+    const uint8_t letters[] = {'.', static_cast<uint8_t>(letter), '.', '.'};
+    input_stream_t* const opened = stream;
+    EXPECT_EQ(opened->copy_bytes(opened, letters, 4), 2u) << letter;
+    EXPECT_EQ(counting_host::blocks, 0) << letter;
+  }
+}
+
+TEST_F(stream_object, resetting_from_a_callback_waits_for_the_outer_call) {
+  const struct {
+    const char* name;
+    std::function<void()> action;
+    std::string log;
+    uint32_t state;
+  } cases[] = {
+      {"slot", [&] { stream->reset(stream); }, "reset ", 0x700901},
+      {"code", [&] { EXPECT_EQ(control(CTRL_RESET), CONTROL_DONE); }, "reset ", 0},
+      {"discard", [&] { EXPECT_EQ(control(CTRL_DISCARD), CONTROL_DONE); }, "discard ", 0},
+      {"feed", [&] { EXPECT_EQ(feed("abc") + end(), 0u); }, "", 0x700901},
+  };
+  for (const auto& test : cases) {
+    open_with_callbacks([&](const char*, const void*) {
+      test.action();
+      EXPECT_EQ(decoder->log, "") << test.name;
+      return uint8_t{0};
+    });
+    control(CTRL_START_DECODING);
+    EXPECT_EQ(feed(".o."), test.log.empty() ? 3u : 2u) << test.name;
+    EXPECT_EQ(decoder->log, test.log) << test.name;
+    EXPECT_EQ(control(CTRL_GET_STATE), test.state) << test.name;
+    stream->close(std::exchange(stream, nullptr));
+  }
+}
+
+TEST_F(stream_object, a_reset_from_a_workers_callback_waits_for_the_next_call) {
+  open_with_callbacks([&](const char*, const void*) {
+    stream->reset(stream);
+    return uint8_t{0};
+  });
+  std::thread([&] { decoder->callbacks.pic_decoded(decoder->picture); }).join();
+  EXPECT_EQ(decoder->log, "");
+  control(CTRL_NOP);
+  EXPECT_EQ(decoder->log, "reset ");
+}
+
+// ---- Opening ----
+
+TEST_F(stream_object, an_open_that_runs_out_of_memory_gives_everything_back) {
+  int failures = 0;
+  for (;; ++failures) {
+    counting_host::start(failures);
+    stream = open_stream(host_resources, nullptr, nullptr, scripted_decoder::create);
+    if (stream) break;
+    EXPECT_EQ(counting_host::blocks, 0) << "allocation " << failures;
+  }
+  EXPECT_GE(failures, 3);
+}
+
+TEST(default_host, prints_messages_on_standard_output) {
+  input_stream_t* stream = open_stream(nullptr, nullptr, nullptr, scripted_decoder::create);
+  ASSERT_NE(stream, nullptr);
+  const auto print = reinterpret_cast<int (*)(const char*, ...)>(
+      scripted_decoder::current->resources("err_printf"));
+  testing::internal::CaptureStdout();
+  print("%d%s", 1, std::string(300, 'x').c_str());
+  std::fflush(stdout);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "1" + std::string(254, 'x') + "\n");
+  stream->close(stream);
+}
+
+// ---- Control codes ----
+
+TEST_F(stream_object, settings) {
+  constexpr uint32_t kDone = CONTROL_DONE, kRefused = CONTROL_REFUSED;
+  const struct {
+    uint32_t code, value, result;
+    std::function<uint32_t(const decoder_settings_t&)> setting;
+    uint32_t expected;
+  } cases[] = {
+      {CTRL_SET_OPTIONS, 0x1F, kDone, [](auto& s) { return s.output_order; }, 1},
+      {CTRL_SET_OPTIONS, 0xF, kDone, [](auto& s) { return s.output_order; }, 0},
+      {CTRL_SET_INPUT_MODE, 2, kDone, [](auto& s) { return s.input_mode; }, 2},
+      {CTRL_SET_INPUT_MODE, 3, kRefused, [](auto& s) { return s.input_mode; }, 2},
+      {CTRL_SET_DEBLOCKING_MODE, 0, kDone, [](auto& s) { return s.deblocking_mode; }, 0},
+      {CTRL_SET_DEBLOCKING_MODE, 3, kRefused, [](auto& s) { return s.deblocking_mode; }, 0},
+      {CTRL_SET_SAO_MODE, 2, kDone, [](auto& s) { return s.sao_mode; }, 2},
+      {CTRL_SET_LOOP_FILTER_MODE, 1, kDone,
+       [](auto& s) { return s.deblocking_mode * 10 + s.sao_mode; }, 11},
+      {CTRL_SET_LOOP_FILTER_MODE, 3, kRefused,
+       [](auto& s) { return s.deblocking_mode * 10 + s.sao_mode; }, 11},
+      {CTRL_SET_MV_PRECISION_MODE, 9, kDone, [](auto& s) { return s.mv_precision_mode; }, 9},
+      {CTRL_SET_TEMPORAL_LAYERS, 3, kDone, [](auto& s) { return s.temporal_layers; }, 3},
+      {CTRL_SET_TEMPORAL_LAYERS, 0, kDone, [](auto& s) { return s.temporal_layers; }, 7},
+      {CTRL_SET_TEMPORAL_LAYERS, 1, kDone, [](auto& s) { return s.temporal_layers; }, 1},
+      {CTRL_SET_TEMPORAL_LAYERS, ~0u, kDone, [](auto& s) { return s.temporal_layers; }, 7},
+      {CTRL_SET_THREAD_COUNT, 0x10005, kDone, [](auto& s) { return s.thread_count; }, 5},
+      {CTRL_SET_THREADING_MODE, 2, kDone, [](auto& s) { return s.threading_mode; }, 2},
+      {CTRL_SET_THREADING_MODE, 3, kRefused, [](auto& s) { return s.threading_mode; }, 2},
+      {CTRL_SET_THREADING_MODE, ~0u, kDone, [](auto& s) { return s.threading_mode; }, ~0u},
+      {CTRL_SET_PICTURE_POOL_SIZE, 0x120, kDone, [](auto& s) { return s.picture_pool_size; }, 0x20},
+  };
+  open();
+  for (const auto& test : cases) {
+    EXPECT_EQ(control(test.code, test.value), test.result) << std::hex << test.code;
+    EXPECT_EQ(test.setting(decoder->settings), test.expected) << std::hex << test.code;
+  }
+}
+
+TEST_F(stream_object, presets) {
+  open();
+  const struct {
+    uint32_t preset, filters, mv_precision_mode;
+  } cases[] = {{1, 2, 0}, {2, 0, 0}, {3, 0, 1}, {4, 0, 2}, {5, 1, 0}, {0, 1, 0}};
+  for (const auto& test : cases) {
+    EXPECT_EQ(control(CTRL_SET_DECODING_PRESET, test.preset), CONTROL_REFUSED);
+    EXPECT_EQ(decoder->settings.deblocking_mode, test.filters) << test.preset;
+    EXPECT_EQ(decoder->settings.sao_mode, test.filters) << test.preset;
+    EXPECT_EQ(decoder->settings.mv_precision_mode, test.mv_precision_mode) << test.preset;
+  }
+}
+
+TEST_F(stream_object, decoding_starts_once_and_ends_with_a_reset) {
+  open();
+  const decoder_settings_t& settings = decoder->settings;
+  uint32_t interval = 3;
+  EXPECT_FALSE(settings.decoding_enabled);
+  EXPECT_EQ(control(CTRL_START_DECODING, 5, &interval, 4), CONTROL_DONE);
+  EXPECT_TRUE(settings.decoding_enabled);
+  EXPECT_EQ(control(CTRL_START_DECODING, 2), CONTROL_REFUSED) << "already started";
+  EXPECT_EQ(settings.skip_mode, 2) << "the mode is changed all the same";
+  EXPECT_EQ(settings.skip_interval, 3u);
+  interval = 0;
+  control(CTRL_START_DECODING, 5, &interval, 4);
+  EXPECT_EQ(settings.skip_interval, 1u);
+
+  feed("o");
+  EXPECT_EQ(control(CTRL_RESET), CONTROL_DONE);
+  EXPECT_EQ(decoder->log, "reset ");
+  EXPECT_FALSE(settings.decoding_enabled);
+  EXPECT_EQ(control(CTRL_GET_STATE), 0u);
+
+  EXPECT_EQ(control(CTRL_START_DECODING), CONTROL_DONE);
+  feed("v");
+  stream->reset(stream);
+  EXPECT_TRUE(settings.decoding_enabled);
+  EXPECT_NE(control(CTRL_GET_STATE), 0u);
+  EXPECT_EQ(control(CTRL_CLEAR_STATE), CONTROL_DONE);
+  EXPECT_FALSE(settings.decoding_enabled);
+  EXPECT_EQ(control(CTRL_GET_STATE), 0u);
+}
+
+TEST_F(stream_object, discarding_says_when_it_failed) {
+  open();
+  control(CTRL_START_DECODING);
+  feed("wwo");
+  EXPECT_EQ(control(CTRL_DISCARD), CONTROL_DONE);
+  EXPECT_EQ(decoder->log, "discard ");
+  EXPECT_EQ(control(CTRL_GET_STATE), 0u);
+  EXPECT_EQ(end(), 0u);
+
+  const std::function<void()> failures[] = {[&] { decoder->callbacks.error(KQ_ERROR_MEMORY); },
+                                            [] { throw std::bad_alloc(); }};
+  for (const auto& failure : failures) {
+    decoder->on_idle = failure;
+    EXPECT_EQ(control(CTRL_DISCARD), CONTROL_REFUSED);
+    EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), uint32_t{KQ_STATE_ERROR});
+  }
+}
+
+TEST_F(stream_object, user_data_goes_to_its_ring_and_comes_back_once) {
+  open();
+  char bytes[] = "ABCDE";
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 2), CONTROL_DONE);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA_EX, 0, bytes, 3), CONTROL_DONE);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 5), CONTROL_REFUSED);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, nullptr, 5), CONTROL_REFUSED);
+  EXPECT_EQ(decoder->log, "0=AB 1=ABC 0=ABCDE ");
+
+  const uint8_t* data = nullptr;
+  EXPECT_EQ(control(CTRL_GET_USER_DATA, 0, &data, 8), CONTROL_REFUSED);
+  EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), CONTROL_NOT_FOUND);
+  user_data_t& item = decoder->picture.user_data[1];
+  std::memcpy(item.data, bytes, item.size = 3);
+  feed("o");
+  EXPECT_EQ(control(CTRL_GET_USER_DATA, 0, &data, 8), CONTROL_NOT_FOUND);
+  ASSERT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), CONTROL_DONE);
+  EXPECT_EQ(std::memcmp(data, bytes, 3), 0);
+  EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), CONTROL_NOT_FOUND);
+}
+
+TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_last) {
+  open();
+  EXPECT_EQ(ask<sps_t>(CTRL_GET_SPS), nullptr);
+  EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY), nullptr);
+
+  sps_t other = decoder->sps;
+  other.pic_width_in_luma_samples = 128;
+  vps_t vps = {};
+  vps.vps_timing_info_present_flag = 1;
+  vps.vps_time_scale = 50;
+  decoder->callbacks.sps(other);
+  decoder->callbacks.vps(vps);
+  other.pic_width_in_luma_samples = 1;  // the store has replaced its record
+  ASSERT_NE(ask<sps_t>(CTRL_GET_SPS), nullptr);
+  EXPECT_EQ(ask<sps_t>(CTRL_GET_SPS)->pic_width_in_luma_samples, 128);
+  EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY)->width, 128u);
+  EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY_EX)->time_scale, 50u);
+  EXPECT_EQ(ask<picture_coding_info_t>(CTRL_GET_PICTURE_INFO), nullptr);
+  image_buffer_t image = {};
+  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), CONTROL_REFUSED);
+
+  decoder->picture.info.PicOrderCntVal = 12;
+  control(CTRL_GET_AND_CLEAR_STATE);
+  feed("o");
+  EXPECT_EQ(ask<sps_t>(CTRL_GET_SPS), &decoder->sps);
+  EXPECT_EQ(ask<pps_t>(CTRL_GET_PPS), &decoder->pps);
+  EXPECT_EQ(ask<vps_t>(CTRL_GET_VPS), &decoder->vps);
+  EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY_EX)->width, 64u);
+  EXPECT_EQ(ask<picture_coding_info_t>(CTRL_GET_PICTURE_INFO_EX)->PicOrderCntVal, 12);
+  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), CONTROL_DONE);
+  EXPECT_EQ(image.plane[0], decoder->samples);
+  image.fourcc = 0x32315659;
+  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), CONTROL_REFUSED)
+      << "nothing converts pictures yet";
+
+  const void* record;
+  for (const uint32_t code : {CTRL_GET_SPS, CTRL_GET_PICTURE_INFO, CTRL_GET_PICTURE_GEOMETRY_EX}) {
+    EXPECT_EQ(control(code, 0, &record, 7), CONTROL_REFUSED);
+    EXPECT_EQ(control(code, 0, nullptr, 8), CONTROL_REFUSED);
+  }
+}
+
+TEST_F(stream_object, sei_messages) {
+  open();
+  sei_message_t message;
+  sei_list_t list;
+  EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), CONTROL_NOT_FOUND);
+  feed("e");
+  decoder->sei_payload = {9, 9, 9};  // the decoder's memory has gone elsewhere
+  ASSERT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), CONTROL_DONE);
+  EXPECT_EQ(message.payloadType, 5u);
+  EXPECT_EQ(std::vector(message.payload, message.payload + message.payloadSize),
+            (std::vector<uint8_t>{1, 2, 3}));
+  EXPECT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), CONTROL_NOT_FOUND);
+
+  control(CTRL_GET_AND_CLEAR_STATE);
+  feed("o");
+  EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), CONTROL_NOT_FOUND);
+  EXPECT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), CONTROL_NOT_FOUND);
+  const uint8_t payload[] = {7};
+  decoder->picture.sei.append(4, payload, 1);
+  decoder->picture.sei.append(1, payload, 1);
+  ASSERT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), CONTROL_DONE);
+  EXPECT_EQ(list.count, 2u);
+  EXPECT_EQ(list.size, 34u);
+}
+
+TEST_F(stream_object, default_config_and_unknown_codes) {
+  open();
+  decoder_config_t config, untouched;
+  std::memset(&config, 0xAA, sizeof config);
+  untouched = config;
+  EXPECT_EQ(control(CTRL_GET_DEFAULT_CONFIG, 0, &config, sizeof config - 1), CONTROL_REFUSED);
+  EXPECT_EQ(std::memcmp(&config, &untouched, sizeof config), 0);
+  EXPECT_EQ(control(CTRL_GET_DEFAULT_CONFIG, 0, &config, sizeof config), CONTROL_DONE);
+  uint32_t words[sizeof config / 4];
+  std::memcpy(words, &config, sizeof config);
+  for (const unsigned offset : {380, 840, 852, 856, 864}) {
+    EXPECT_EQ(std::exchange(words[offset / 4], 0), 1u) << offset;
+  }
+  EXPECT_EQ(words[0], 1684u);
+  EXPECT_EQ(words[1], 3u);
+  EXPECT_EQ(words[2], 128u);
+  EXPECT_EQ(std::count(std::begin(words), std::end(words), 0u), 421 - 3);
+
+  EXPECT_EQ(control(CTRL_NOP), CONTROL_DONE);
+  for (const uint32_t code : {0u, 0x10005u, 0x10203u, ~0u}) {
+    EXPECT_EQ(control(code, 1, &config, sizeof config), CONTROL_REFUSED);
+  }
+  EXPECT_EQ(stream->nop_0(), 0u);
+}
+
+}  // namespace
+}  // namespace dec_hevc_core

@@ -1,0 +1,164 @@
+// Streams that arrive damaged: nothing wrong is delivered as good, the next IDR picture ends the
+// damage, and time and memory stay within what the stream's pictures need.
+
+#include <random>
+
+#include "support/byte_stream.h"
+#include "support/stream_host.h"
+
+namespace {
+
+using NalUnits = std::vector<NalUnit>;
+
+constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
+
+// ---- Error marks ----
+
+struct Damage {
+  const char* name;
+  void (*apply)(NalUnits& units, size_t slice, std::minstd_rand& random);
+};
+
+std::ostream& operator<<(std::ostream& out, const Damage& damage) { return out << damage.name; }
+
+void lose_slice(NalUnits& units, size_t slice, std::minstd_rand&) {
+  units.erase(units.begin() + static_cast<ptrdiff_t>(slice));
+}
+
+void cut_slice(NalUnits& units, size_t slice, std::minstd_rand& random) {
+  std::string& bytes = units[slice].bytes;
+  bytes.resize(2 + random() % (bytes.size() - 2));
+}
+
+void overwrite_slice(NalUnits& units, size_t slice, std::minstd_rand& random) {
+  std::string& bytes = units[slice].bytes;
+  for (size_t i = 2 + random() % (bytes.size() - 2); i < bytes.size(); ++i) {
+    bytes[i] = static_cast<char>(1 + random() % 255);
+  }
+}
+
+class DamagedStream : public testing::TestWithParam<Damage> {};
+
+TEST_P(DamagedStream, MarksWrongPicturesUntilTheNextIdrPicture) {
+  // --gtest_shuffle tries other damage.
+  std::minstd_rand random(testing::UnitTest::GetInstance()->random_seed());
+  for (const char* name : {"ra_gop8_idr", "longterm_two", "slices_bytes_dependent_bytes",
+                           "slices_midrow_nolf_ctb32", "tiles_slices_dependent",
+                           "wpp_dependent_midrow", "depth12_420_wpp_slices", "weightb_fade"}) {
+    const std::string bytes = test_stream(name);
+    const NalUnits units = split(bytes);
+    const std::vector<OutputPicture> whole = decode(bytes);
+    for (int round = 0; round < 12; ++round) {
+      size_t slice;
+      do slice = random() % units.size();
+      while (!units[slice].is_slice());
+      NalUnits damaged = units;
+      GetParam().apply(damaged, slice, random);
+
+      const std::vector<OutputPicture> pictures =
+          decode(join(damaged) + bytes, kThreadings[round % 3]);
+      ASSERT_GE(pictures.size(), whole.size());
+      const auto recovered = pictures.end() - static_cast<ptrdiff_t>(whole.size());
+      EXPECT_TRUE(std::equal(recovered, pictures.end(), whole.begin()))
+          << name << ", NAL unit " << slice;
+      for (auto picture = pictures.begin(); picture != recovered; ++picture) {
+        // Not by the hash in the stream, which may have come for a lost picture.
+        const bool is_right = std::any_of(whole.begin(), whole.end(), [&](const auto& right) {
+          return right == *picture && right.PicOrderCntVal == picture->PicOrderCntVal;
+        });
+        EXPECT_TRUE(picture->damaged || is_right)
+            << *picture << " of " << name << ", NAL unit " << slice;
+      }
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Slices, DamagedStream,
+                         testing::Values(Damage{"lost", lose_slice}, Damage{"cut", cut_slice},
+                                         Damage{"overwritten", overwrite_slice}),
+                         [](const auto& damage) { return damage.param.name; });
+
+// Nothing refers to the pictures of the highest temporal layer here: all others stay good.
+TEST(DamagedPicture, LeavesPicturesGoodThatDoNotReferToIt) {
+  const std::string bytes = test_stream("ra_gop8_idr");
+  const NalUnits units = split(bytes);
+  const auto temporal_id = [](const NalUnit& unit) { return (unit.bytes[1] & 7) - 1; };
+  unsigned damaged_pictures = 0;
+  for (size_t slice = 0; slice < units.size(); ++slice) {
+    if (!units[slice].is_slice() || temporal_id(units[slice]) < 3) continue;
+    NalUnits damaged = units;
+    damaged[slice].bytes.resize(units[slice].bytes.size() * 3 / 4);
+    const std::vector<OutputPicture> pictures =
+        decode(join(damaged), kThreadings[damaged_pictures++ % 3]);
+    const auto is_damaged = [](const OutputPicture& picture) { return picture.damaged; };
+    EXPECT_EQ(std::count_if(pictures.begin(), pictures.end(), is_damaged), 1) << slice;
+  }
+  EXPECT_GT(damaged_pictures, 5u);
+}
+
+// ---- Memory ----
+
+// The most memory that the library had at once.
+std::atomic<size_t> bytes_in_use, most_bytes;
+
+void* measured_malloc(uint64_t size) {
+  auto* const block = static_cast<uint64_t*>(std::malloc(size + 16));
+  *block = size;
+  const size_t now = bytes_in_use += size;
+  if (now > most_bytes) most_bytes = now;
+  return block + 2;
+}
+void measured_free(void* data) {
+  if (data == nullptr) return;
+  uint64_t* const block = static_cast<uint64_t*>(data) - 2;
+  bytes_in_use -= *block;
+  std::free(block);
+}
+void* measured_resources(const char* name) {
+  const std::string_view asked = name;
+  if (asked == "malloc") return reinterpret_cast<void*>(measured_malloc);
+  if (asked == "free") return reinterpret_cast<void*>(measured_free);
+  return StreamHost::resources(name);
+}
+
+std::string repeat(const NalUnits& units, unsigned times) {
+  std::string all;
+  for (const std::string once = join(units); times > 0; --times) all += once;
+  return all;
+}
+
+// Tens of megabytes for small pictures.
+TEST(DamagedStreamMemory, DoesNotGrowWithTheStream) {
+  const NalUnits units = split(test_stream("pic_16x16"));
+  const auto first_slice =
+      std::find_if(units.begin(), units.end(), [](const NalUnit& unit) { return unit.is_slice(); });
+  NalUnits huge_slices = split(test_stream("slices_bytes_dependent_bytes"));
+  huge_slices.resize(12);
+  for (NalUnit& unit : huge_slices) {
+    if (unit.is_slice()) unit.bytes.append(3'000'000, 'x');
+  }
+  const std::string small_sei = std::string("\x05\x10", 2) + std::string(16, 'x') + '\x80';
+  const struct {
+    const char* name;
+    std::string bytes;
+  } cases[] = {
+      {"messages for a picture that never starts",
+       repeat({nal_unit(NAL_PREFIX_SEI, small_sei)}, 1'000'000)},
+      {"slices larger than their pictures", join(huge_slices)},
+      {"parameter sets", repeat({units.begin(), first_slice}, 100'000)},
+      {"slice headers", repeat({{first_slice->bytes.substr(0, 4)}}, 2'000'000)},
+  };
+  for (const auto& test : cases) {
+    bytes_in_use = most_bytes = 0;
+    StreamHost host({0}, measured_resources);
+    host.start();
+    host.feed(join(units));
+    host.feed(test.bytes);
+    host.end();
+    host.close();
+    EXPECT_LT(most_bytes, 16'000'000u) << test.name;
+    EXPECT_EQ(bytes_in_use, 0u) << test.name;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,157 @@
+// Changes to real streams that must not change their pictures, or must change them in a known way.
+
+#include <functional>
+
+#include "support/byte_stream.h"
+#include "support/stream_host.h"
+
+namespace {
+
+using NalUnits = std::vector<NalUnit>;
+
+constexpr Threading kModes[] = {{0}, {1, 3}, {2, 3}};
+
+// ---- Edits without effect ----
+
+// Every NAL unit preceded by whatever `extra` gives for it.
+NalUnits with_extra(const NalUnits& units, const std::function<NalUnits(const NalUnit&)>& extra) {
+  NalUnits result;
+  for (const NalUnit& unit : units) {
+    for (NalUnit& added : extra(unit)) result.push_back(std::move(added));
+    result.push_back(unit);
+  }
+  return result;
+}
+
+std::string repeat_sps(const NalUnits& units) {
+  NalUnits sps;
+  return join(with_extra(units, [&](const NalUnit& unit) {
+    if (unit.type() == NAL_SPS) sps = {unit};
+    return unit.starts_picture() ? sps : NalUnits{};
+  }));
+}
+
+// Reserved and unspecified types; the payload looks like a slice segment's.
+std::string add_reserved_types(const NalUnits& units) {
+  return join(with_extra(units, [](const NalUnit& unit) {
+    NalUnits added;
+    for (unsigned type = 10; type < 64; ++type) {
+      const bool has_meaning = (type >= 16 && type <= 21) || (type >= 32 && type <= 40);
+      if (!has_meaning) added.push_back(nal_unit(type, std::string_view(unit.bytes).substr(2)));
+    }
+    return added;
+  }));
+}
+
+// Everything comes in a second layer too, and the parameter sets there are others.
+std::string add_layer(const NalUnits& units) {
+  return join(with_extra(units, [](const NalUnit& unit) {
+    std::string payload = unit.bytes.substr(2);
+    if (unit.is_parameter_set()) payload[payload.size() / 2] ^= 0x10;
+    return NalUnits{nal_unit(unit.type(), payload, 1), nal_unit(unit.type(), payload, 63)};
+  }));
+}
+
+std::string add_filler(const NalUnits& units) {
+  return std::string(5, '\0') + join(with_extra(units, [](const NalUnit&) {
+           return NalUnits{nal_unit(NAL_FILLER, std::string(100, '\xFF') + '\x80')};
+         }));
+}
+
+std::string add_trailing_zeros(const NalUnits& units) {
+  std::string stream;
+  for (const NalUnit& unit : units) stream += join({unit}) + std::string(unit.type() + 1, '\0');
+  return stream;
+}
+
+std::string short_start_codes(const NalUnits& units) {
+  std::string stream;
+  for (const NalUnit& unit : units) stream += std::string("\0\0\1", 3) + unit.bytes;
+  return stream;
+}
+
+std::string repeat_slices(const NalUnits& units) {
+  return join(with_extra(units, [](const NalUnit& unit) {
+    return unit.is_slice() && !unit.starts_picture() ? NalUnits{unit} : NalUnits{};
+  }));
+}
+
+struct Edit {
+  const char* name;
+  std::string (*apply)(const NalUnits& units);
+};
+
+std::ostream& operator<<(std::ostream& out, const Edit& edit) { return out << edit.name; }
+
+class HarmlessEdit : public testing::TestWithParam<Edit> {};
+
+TEST_P(HarmlessEdit, LeavesThePicturesAsTheyAre) {
+  for (const char* name : {"ra_gop16_tlayers_cra", "slices4_wpp", "tiles_slices_dependent",
+                           "bla_w_lp_midstream", "parameter_sets_repeated", "pcm_lfoff"}) {
+    const std::string bytes = test_stream(name);
+    const std::vector<OutputPicture> expected = decode(bytes);
+    const std::string edited = GetParam().apply(split(bytes));
+    for (const Threading& threading : kModes) {
+      EXPECT_EQ(decode(edited, threading), expected) << name << ", " << threading;
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Edits, HarmlessEdit,
+                         testing::Values(Edit{"RepeatSps", repeat_sps},
+                                         Edit{"AddReservedTypes", add_reserved_types},
+                                         Edit{"AddLayer", add_layer}, Edit{"AddFiller", add_filler},
+                                         Edit{"AddTrailingZeros", add_trailing_zeros},
+                                         Edit{"ShortStartCodes", short_start_codes},
+                                         Edit{"RepeatSlices", repeat_slices}),
+                         [](const testing::TestParamInfo<Edit>& edit) {
+                           return std::string(edit.param.name);
+                         });
+
+// ---- Other edits ----
+
+// Sizes, bit depths, reorder counts and ways to divide a picture change from one to the next.
+TEST(JoinedStreams, GiveThePicturesOfEach) {
+  std::string bytes;
+  std::vector<OutputPicture> expected;
+  for (const char* name : {"ra_gop16_tlayers_cra", "depth14_420_ra", "qp51", "slices4_wpp",
+                           "pic_16x16", "depth_luma8_chroma10_420", "tiles3x2_10bit", "ref8_p_only",
+                           "ra_gop8_idr", "no_output_of_prior_pics", "qp51", "qp51"}) {
+    const std::string next = test_stream(name);
+    bytes += next;
+    const std::vector<OutputPicture> pictures = decode(next);
+    expected.insert(expected.end(), pictures.begin(), pictures.end());
+  }
+  for (const Threading& threading : kModes) {
+    EXPECT_EQ(decode(bytes, threading), expected) << threading;
+  }
+}
+
+// The leading pictures that need what was before the end are gone, and so is what still waited for
+// output: the CRA picture starts a new sequence, and such a picture says nothing about prior ones.
+TEST(EndOfSequence, TakesTheSkippedLeadingPicturesOfTheNextCra) {
+  const NalUnits units = split(test_stream("start_at_cra"));
+  const std::vector<OutputPicture> all = decode(join(units));
+  const struct {
+    int cra;
+    std::vector<int32_t> missing;
+  } cases[] = {{0, {}}, {1, {11, 12, 13, 14, 15}}, {2, {19, 20, 21, 22, 23}}};
+  for (const auto& test : cases) {
+    NalUnits edited = units;
+    int left = test.cra;
+    const auto cra = std::find_if(edited.begin(), edited.end(), [&](const NalUnit& unit) {
+      return unit.type() == NAL_CRA && left-- == 0;
+    });
+    edited.insert(cra, nal_unit(NAL_EOS, ""));
+    std::vector<OutputPicture> expected;
+    std::copy_if(
+        all.begin(), all.end(), std::back_inserter(expected), [&](const OutputPicture& picture) {
+          return std::count(test.missing.begin(), test.missing.end(), picture.PicOrderCntVal) == 0;
+        });
+    for (const Threading& threading : kModes) {
+      EXPECT_EQ(decode(join(edited), threading), expected) << test.cra << ", " << threading;
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,60 @@
+// A host whose memory runs out at some point of a run: it learns of it, gets no wrong picture as a
+// good one, and everything back in the end.
+
+#include "support/byte_stream.h"
+#include "support/stream_host.h"
+
+namespace {
+
+struct Failure {
+  const char* stream;
+  Threading threading;
+  bool only_one;  // allocation fails, else all from there on
+};
+
+std::ostream& operator<<(std::ostream& out, const Failure& failure) {
+  return out << failure.stream << ", " << failure.threading;
+}
+
+class OutOfMemory : public testing::TestWithParam<Failure> {};
+
+TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
+  const std::string bytes = test_stream(GetParam().stream);
+  size_t pictures = 0;
+  int allocations = 1;
+  for (int failing = -1; failing < allocations; ++failing) {
+    counting_host::start(failing, GetParam().only_one || failing < 0);
+    StreamHost host(GetParam().threading);
+    if (host.stream != nullptr) {
+      host.start();
+      host.feed(bytes);
+      host.end();
+      host.close();
+      if (failing < 0) {
+        allocations = counting_host::allocations;
+        pictures = host.pictures.size();
+      }
+      const auto good = [](const OutputPicture& picture) { return picture.good(); };
+      if (host.errors == 0) {
+        EXPECT_EQ(host.pictures.size(), pictures) << failing;
+        EXPECT_TRUE(std::all_of(host.pictures.begin(), host.pictures.end(), good)) << failing;
+      }
+      for (const OutputPicture& picture : host.pictures) {
+        EXPECT_TRUE(picture.damaged || picture.good()) << picture << ", allocation " << failing;
+      }
+    }
+    EXPECT_EQ(counting_host::blocks, 0) << failing;
+  }
+  EXPECT_GT(allocations, 50);
+}
+
+INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
+                         testing::Values(Failure{"ra_gop8_idr", {0}, true},
+                                         Failure{"ra_gop8_idr", {0}, false},
+                                         Failure{"pic_16x240_ctb16_wpp", {0}, true},
+                                         Failure{"ra_gop8_idr", {1, 3}, true},
+                                         Failure{"ra_gop8_idr", {1, 3}, false},
+                                         Failure{"tiles_narrow", {1, 3}, true},
+                                         Failure{"slice_header_extras", {2, 3}, true}));
+
+}  // namespace

@@ -1,0 +1,79 @@
+// From every random access point on, however the host got there, the pictures are those of an
+// uninterrupted run.
+
+#include "support/byte_stream.h"
+#include "support/stream_host.h"
+
+namespace {
+
+using NalUnits = std::vector<NalUnit>;
+
+struct WayToSeek {
+  const char* name;
+  void (*leave)(StreamHost& host);
+  bool keeps_parameter_sets;
+};
+
+std::ostream& operator<<(std::ostream& out, const WayToSeek& way) { return out << way.name; }
+
+class Seek : public testing::TestWithParam<WayToSeek> {};
+
+TEST_P(Seek, GivesThePicturesOfAnUninterruptedRun) {
+  for (const char* name : {"ra_gop16_tlayers_cra", "ra_gop8_idr", "start_at_cra", "eos_eob",
+                           "bla_w_lp_midstream", "pcm_lfon_intra"}) {
+    const NalUnits units = split(test_stream(name));
+    const std::vector<OutputPicture> all = decode(join(units));
+    for (const Threading& threading : {Threading{0}, Threading{1, 3}, Threading{2, 3}}) {
+      StreamHost host(threading);
+      host.start();
+      bool is_first = true;
+      for (size_t i = 0; i < units.size(); ++i) {
+        if (!units[i].is_random_access_point()) continue;
+        const auto start = units.begin() + access_unit_start(units, i);
+        const auto next = std::find_if(units.begin() + i + 1, units.end(), [](const NalUnit& unit) {
+          return unit.is_random_access_point();
+        });
+        // What an uninterrupted run gives before, and leading pictures that need it.
+        size_t skipped = decode(join({units.begin(), start})).size();
+        if (units[i].type() == NAL_CRA && !is_first) {
+          skipped += std::count_if(units.begin() + i, next, [](const NalUnit& unit) {
+            return unit.is_rasl() && unit.starts_picture();
+          });
+        }
+        is_first = false;
+
+        // Some of the stream before, so that pictures are in every stage.
+        host.feed(join({units.begin(), units.begin() + units.size() * 2 / 3}));
+        GetParam().leave(host);
+        host.pictures.clear();
+        NalUnits rest(start, units.end());
+        if (!GetParam().keeps_parameter_sets) {
+          std::copy_if(units.begin(), start, std::inserter(rest, rest.begin()),
+                       [](const NalUnit& unit) { return unit.is_parameter_set(); });
+        }
+        host.feed(join(rest));
+        host.end();
+        EXPECT_EQ(host.pictures, std::vector(all.begin() + skipped, all.end()))
+            << name << " from NAL unit " << i << ", " << threading;
+      }
+      EXPECT_EQ(host.errors, 0u);
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Ways, Seek,
+    testing::Values(
+        WayToSeek{"Discard", [](StreamHost& host) { EXPECT_EQ(host.control(CTRL_DISCARD), 0u); },
+                  true},
+        WayToSeek{"ResetCode",
+                  [](StreamHost& host) {
+                    EXPECT_EQ(host.control(CTRL_RESET), 0u);
+                    EXPECT_EQ(host.control(CTRL_START_DECODING), 0u);
+                  },
+                  false},
+        WayToSeek{"ResetSlot", [](StreamHost& host) { host.stream->reset(host.stream); }, false},
+        WayToSeek{"End", [](StreamHost& host) { host.end(); }, true}),
+    [](const testing::TestParamInfo<WayToSeek>& way) { return std::string(way.param.name); });
+
+}  // namespace
