@@ -6,6 +6,7 @@
 namespace dec_hevc_core {
 
 class picture_c;
+class SharedThreadPool;
 
 // What the host has set. The decoder reads it at every picture.
 struct decoder_settings_t {
@@ -64,6 +65,10 @@ class decoder_c {
 
   // Attaches data to the next picture that starts; ring 0 or 1. False when the ring is full.
   virtual bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) = 0;
+
+  // The engine's workers, for plain tasks; null without engine or workers. Good until the next call
+  // of decode, flush or reset, which may change the engine.
+  virtual SharedThreadPool* get_thread_pool() = 0;
 };
 
 }  // namespace dec_hevc_core

@@ -24,6 +24,9 @@ class stream_decoder final : public decoder_c, private picture_sink {
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
     return user_data_.push(ring, data, size, position_);
   }
+  SharedThreadPool* get_thread_pool() override {
+    return engine_ ? engine_->get_thread_pool() : nullptr;
+  }
 
  private:
   void picture_finished(picture_c& picture) override;

@@ -5,9 +5,9 @@
 
 #include "ctu/cabac.h"
 #include "picture/coding_tree.h"
+#include "picture/ctu_progress.h"
 #include "picture/segment.h"
 #include "picture/tiles.h"
-#include "pipeline/ctu_progress.h"
 #include "platform/allocator.h"
 #include "syntax/sei_store.h"
 

@@ -21,4 +21,18 @@ void core::release() noexcept {
   filter_ = nullptr;
 }
 
+core_stock::~core_stock() {
+  while (free_) allocator_.destroy(std::exchange(free_, free_->next_free_));
+}
+
+core& core_stock::take() {
+  if (const std::lock_guard guard(lock_); free_) return *std::exchange(free_, free_->next_free_);
+  return *allocator_.create<core>(allocator_);
+}
+
+void core_stock::give_back(core& used) noexcept {
+  const std::lock_guard guard(lock_);
+  used.next_free_ = std::exchange(free_, &used);
+}
+
 }  // namespace dec_hevc_core

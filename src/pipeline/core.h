@@ -1,6 +1,8 @@
 #pragma once
 // What one thread needs to decode and filter CTUs.
 
+#include <mutex>
+
 #include "ctu/ctu_decoder.h"
 #include "filter/ctu_filter.h"
 #include "pipeline/work_window.h"
@@ -22,6 +24,8 @@ class core {
   work_window& window() { return window_; }
 
  private:
+  friend class core_stock;
+
   void release() noexcept;
 
   CExtAllacator allocator_;
@@ -30,6 +34,24 @@ class core {
   BaseCtuFilter* filter_ = nullptr;
   bool wide_luma_ = false;
   bool wide_chroma_ = false;
+  core* next_free_ = nullptr;
+};
+
+// Cores for the tasks that are under way, on any thread. The latest to come back goes out first.
+class core_stock {
+ public:
+  explicit core_stock(const CExtAllacator& allocator) : allocator_(allocator) {}
+  ~core_stock();  // all must be back
+  core_stock(const core_stock&) = delete;
+  core_stock& operator=(const core_stock&) = delete;
+
+  core& take();  // throws std::bad_alloc
+  void give_back(core& used) noexcept;
+
+ private:
+  CExtAllacator allocator_;
+  std::mutex lock_;
+  core* free_ = nullptr;
 };
 
 }  // namespace dec_hevc_core

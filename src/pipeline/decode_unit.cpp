@@ -27,11 +27,15 @@ uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioni
 
 // What a CTB of a wavefront needs of the row above: syntax the CTB to the right, the loop filter
 // the one above.
-ctu_event_t row_above(const picture_c& picture, uint32_t ctb_addr) {
+std::pair<uint32_t, ctu_stage> row_above(const picture_c& picture, uint32_t ctb_addr) {
   const uint32_t width = picture.sps->PicWidthInCtbsY;
   const uint32_t above = ctb_addr - width;
-  if (ctb_addr % width + 1 == width) return {&picture.progress, above, CTU_FINAL};
-  return {&picture.progress, above + 1, CTU_DECODED};
+  if (ctb_addr % width + 1 == width) return {above, CTU_FINAL};
+  return {above + 1, CTU_DECODED};
+}
+
+bool follows_a_row(const picture_c& picture, const decode_unit_t& unit) {
+  return unit.first > 0 && partitioning_of(*picture.pps) == partition_wavefronts;
 }
 
 class unit_decoder final : late_neighbour {
@@ -134,8 +138,8 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
 void unit_decoder::await_above_right(const CtuContext& ctu) {
   if (std::exchange(has_above_right_, true)) return;
   if (task_ && wavefronts() && ctu.ctb_y > 0) {
-    const ctu_event_t above = row_above(picture_, ctu.ctb_addr);
-    above.progress->wait(task_, above.ctb_addr, above.stage);
+    const auto [above, stage] = row_above(picture_, ctu.ctb_addr);
+    picture_.progress.wait(task_, above, stage);
     prefetch_records_above(ctu);
   }
   if (picture_.in_windows) work_window::take_above_right(ctu);
@@ -233,13 +237,15 @@ void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units) {
   }
 }
 
-ctu_event_t start_condition(const picture_c& picture, const decode_unit_t& unit) {
-  const bool waits = unit.first > 0 && partitioning_of(*picture.pps) == partition_wavefronts;
-  return waits ? row_above(picture, unit.first) : ctu_event_t{};
+progress_event_t start_condition(const picture_c& picture, const decode_unit_t& unit) {
+  if (!follows_a_row(picture, unit)) return {};
+  const auto [above, stage] = row_above(picture, unit.first);
+  return picture.progress.event(above, stage);
 }
 
-ctu_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit) {
-  return {start_condition(picture, unit).progress, unit.first - 1, CTU_FINAL};
+progress_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit) {
+  if (!follows_a_row(picture, unit)) return {};
+  return picture.progress.event(unit.first - 1, CTU_FINAL);
 }
 
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {

@@ -23,10 +23,10 @@ struct decode_unit_t {
 void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units);
 
 // What has to happen before a unit's first CTB can be decoded.
-ctu_event_t start_condition(const picture_c& picture, const decode_unit_t& unit);
+progress_event_t start_condition(const picture_c& picture, const decode_unit_t& unit);
 
 // The same for a unit that can't wait on its way.
-ctu_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit);
+progress_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit);
 
 // Decodes and filters the CTBs of a unit and releases their stages. With a task, other tasks decode
 // the units before: it waits for their CTBs where the standard or the filters need them. After

@@ -29,13 +29,17 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
     queue = &engine.pool_.tasks();
   }
 
-  void prepare(core& core) override { core.prepare(*job_.picture->sps); }
-  void run(core& core) override { decode_unit(core, *job_.picture, unit_, this); }
+  void prepare() override {
+    core_ = &engine_.cores_.take();
+    core_->prepare(*job_.picture->sps);
+  }
+  void run() override { decode_unit(*core_, *job_.picture, unit_, this); }
   void finished(bool has_run) override {
+    if (core_) engine_.cores_.give_back(*std::exchange(core_, nullptr));
     if (!has_run) {
       // Whoever follows a wavefront row takes it that the rows above are at least as far.
-      const ctu_event_t above = row_above_finished(*job_.picture, unit_);
-      if (above.progress && !above.progress->has_reached(above.ctb_addr, above.stage)) {
+      const progress_event_t above = row_above_finished(*job_.picture, unit_);
+      if (!above.has_happened()) {
         awaited = above;
         return proceed();
       }
@@ -50,6 +54,7 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
   parallel_engine& engine_;
   picture_job& job_;
   decode_unit_t unit_;
+  core* core_ = nullptr;
 };
 
 parallel_engine::picture_job::picture_job(const CExtAllacator& allocator)
@@ -68,6 +73,7 @@ parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& s
                                  unsigned thread_count)
     : allocator_(allocator),
       sink_(sink),
+      cores_(allocator),
       work_planes_(allocator),
       jobs_(StlAllocatorT<picture_job*>(allocator)),
       pool_(allocator, thread_count) {}

@@ -2,8 +2,8 @@
 
 #include "pipeline/decode_unit.h"
 #include "pipeline/queue.h"
-#include "pipeline/shared_thread_pool.h"
 #include "pipeline/work_planes.h"
+#include "tasks/shared_thread_pool.h"
 
 namespace dec_hevc_core {
 
@@ -19,6 +19,7 @@ class parallel_engine final : public queue {
   void submit_picture(picture_c& picture) override;
   void wait_idle() override;
   bool wait_picture() override;
+  SharedThreadPool* get_thread_pool() override { return &pool_; }
 
  private:
   struct picture_job;
@@ -35,6 +36,7 @@ class parallel_engine final : public queue {
 
   CExtAllacator allocator_;
   picture_sink& sink_;
+  core_stock cores_;
   work_planes work_planes_;
   uint64_t picture_count_ = 0;
 

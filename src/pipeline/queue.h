@@ -1,9 +1,8 @@
 #pragma once
 // Engines decode the pictures that the parser hands over.
 
-#include <memory>
-
 #include "picture/picture.h"
+#include "tasks/shared_thread_pool.h"
 
 namespace dec_hevc_core {
 
@@ -26,6 +25,8 @@ class queue {
   virtual void wait_idle() = 0;
   // Waits until the sink has had another picture; false when none is in flight.
   virtual bool wait_picture() = 0;
+  // The workers, for plain tasks beside the decoding; null when there are none.
+  virtual SharedThreadPool* get_thread_pool() = 0;
 };
 
 // Engines are made for a thread count; 0 is the caller's own thread. `max_pictures` may be

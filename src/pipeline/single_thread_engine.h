@@ -13,6 +13,7 @@ class single_thread_engine final : public queue {
   void submit_picture(picture_c& picture) override;
   void wait_idle() override {}
   bool wait_picture() override { return false; }
+  SharedThreadPool* get_thread_pool() override { return nullptr; }
 
  private:
   picture_sink& sink_;

@@ -66,6 +66,7 @@ class scripted_decoder final : public decoder_c {
     log += "reset ";
     if (on_idle) on_idle();
   }
+  SharedThreadPool* get_thread_pool() override { return nullptr; }
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
     log += std::to_string(ring) + "=" + std::string(data, data + size) + " ";
     return size < 5;

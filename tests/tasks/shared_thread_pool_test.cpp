@@ -1,10 +1,11 @@
 // Plain work on the decoder's threads.
 
-#include "pipeline/shared_thread_pool.h"
+#include "tasks/shared_thread_pool.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
+#include <memory>
 
 namespace dec_hevc_core {
 namespace {
@@ -46,8 +47,31 @@ TEST(SharedThreadPool, WhoeverWaitsLendsAHand) {
       },
       reinterpret_cast<uint64_t>(&nested)};
   pool.submit(task);
-  task.done.wait(false);
+  while (!task.done) std::this_thread::yield();
   for (const std::thread::id& thread : nested.inner) EXPECT_EQ(thread, nested.outer);
+}
+
+// Rounds alternate between work that is over at once and work for which the poster falls asleep.
+// The sanitizers see a worker that touches a record after it is done.
+TEST(SharedThreadPool, RecordsMayBeUsedAgainOrFreedOnceTheyAreDone) {
+  SharedThreadPool pool(allocator, 2);
+  struct work_t {
+    std::atomic<int> begun = 0;
+    int ended = 0;
+  } work;
+  const auto function = [](uint64_t argument) {
+    auto& work = *reinterpret_cast<work_t*>(argument);
+    if (++work.begun % 2) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ++work.ended;
+  };
+  std::unique_ptr<pool_task_t> task;
+  for (int round = 0; round < 90; ++round) {
+    if (round % 3 == 0) task.reset(new pool_task_t{function, reinterpret_cast<uint64_t>(&work)});
+    pool.submit(*task);
+    while (work.begun == round) std::this_thread::yield();  // a worker is to have it
+    pool.wait(*task);
+    ASSERT_EQ(work.ended, round + 1);
+  }
 }
 
 }  // namespace

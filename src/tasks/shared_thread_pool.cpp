@@ -1,4 +1,4 @@
-#include "pipeline/shared_thread_pool.h"
+#include "tasks/shared_thread_pool.h"
 
 #include <exception>
 
@@ -11,11 +11,8 @@ namespace {
 // The long one is about the time for which a worker has nothing to do between two wavefronts.
 constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 
-void run(pool_task_t& task) {
-  task.function(task.argument);
-  task.done.store(true, std::memory_order_release);
-  task.done.notify_all();
-}
+// Plain work is shared out in equal parts: the others are about to finish theirs.
+constexpr std::chrono::microseconds kWaitForPlainWork(100);
 
 }  // namespace
 
@@ -57,7 +54,7 @@ void TaskQueue::announce(std::unique_lock<std::mutex>& guard) {
 }
 
 bool TaskQueue::take_back(pool_task_t& task) {
-  const std::lock_guard guard(lock_);
+  const std::unique_lock guard = take_lock();
   pool_task_t** place = &plain_;
   while (*place && *place != &task) place = &(*place)->next;
   if (!*place) return false;
@@ -102,7 +99,7 @@ void TaskQueue::stop() {
 }
 
 void SwitchingTask::proceed() {
-  if (!awaited.progress || !awaited.progress->add_waiter(*this)) queue->push(*this);
+  if (!awaited.word || !awaited.word->add_waiter(*this)) queue->push(*this);
 }
 
 // ---- The threads ----
@@ -128,15 +125,17 @@ SharedThreadPool::~SharedThreadPool() {
 }
 
 void SharedThreadPool::submit(pool_task_t& task) {
-  thread_count() > 0 ? tasks_.push(task) : dec_hevc_core::run(task);
+  task.done.store(false, std::memory_order_relaxed);
+  thread_count() > 0 ? tasks_.push(task) : run(task);
 }
 
 void SharedThreadPool::wait(pool_task_t& task) {
-  if (tasks_.take_back(task)) {
-    dec_hevc_core::run(task);
-  } else {
-    task.done.wait(false, std::memory_order_acquire);
-  }
+  const auto is_done = [&] { return task.done.load(std::memory_order_acquire); };
+  if (is_done()) return;
+  if (tasks_.take_back(task)) return run(task);
+  if (spin_until(kWaitForPlainWork, is_done)) return;
+  std::unique_lock guard(done_lock_);
+  done_.wait(guard, is_done);
 }
 
 void SharedThreadPool::work() {
@@ -146,11 +145,20 @@ void SharedThreadPool::work() {
     if (work.task) {
       run(*work.task);
     } else if (work.plain) {
-      dec_hevc_core::run(*work.plain);
+      run(*work.plain);
     } else {
       return;
     }
   }
+}
+
+void SharedThreadPool::run(pool_task_t& task) {
+  task.function(task.argument);
+  {
+    const std::lock_guard guard(done_lock_);
+    task.done.store(true, std::memory_order_release);  // from here on the record may be gone
+  }
+  done_.notify_all();
 }
 
 void SharedThreadPool::run(SwitchingTask& task) {
@@ -168,8 +176,8 @@ bool SharedThreadPool::lend_context(SwitchingTask& task) {
     if (free_contexts_) free_contexts_ = free_contexts_->next;
   }
   try {
-    if (!task.context) task.context = allocator_.create<task_context>(allocator_);
-    task.prepare(task.context->decoding_core);
+    if (!task.context) task.context = allocator_.create<task_context>();
+    task.prepare();
     return true;
   } catch (const std::bad_alloc&) {
     if (task.context) take_back_context(task);

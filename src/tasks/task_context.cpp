@@ -3,7 +3,7 @@
 
 #include <new>
 
-#include "pipeline/switching_task.h"
+#include "tasks/switching_task.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #define KQ_ASAN 1
@@ -28,13 +28,13 @@
 
 // Saves what a call must preserve on the current stack, its pointer in *save, and goes on with what
 // was saved at `load`.
-extern "C" void kq_switch_stack(void** save, void* load);
+extern "C" void coroutine_switch(void** save, void* load);
 asm(R"(
 .text
-.hidden kq_switch_stack
-.globl kq_switch_stack
-.type kq_switch_stack, @function
-kq_switch_stack:
+.hidden coroutine_switch
+.globl coroutine_switch
+.type coroutine_switch, @function
+coroutine_switch:
   pushq %rbp
   pushq %rbx
   pushq %r12
@@ -56,17 +56,17 @@ kq_switch_stack:
   popq %rbx
   popq %rbp
   ret
-.size kq_switch_stack, .-kq_switch_stack
+.size coroutine_switch, .-coroutine_switch
 )");
 
 // Where a fresh stack begins: the argument waits in r12, the function in r13.
-extern "C" void kq_start_stack();
+extern "C" void coroutine_start();
 asm(R"(
 .text
-.hidden kq_start_stack
-.globl kq_start_stack
-.type kq_start_stack, @function
-kq_start_stack:
+.hidden coroutine_start
+.globl coroutine_start
+.type coroutine_start, @function
+coroutine_start:
   .cfi_startproc
   .cfi_undefined rip
   xorl %ebp, %ebp
@@ -74,7 +74,7 @@ kq_start_stack:
   callq *%r13
   ud2
   .cfi_endproc
-.size kq_start_stack, .-kq_start_stack
+.size coroutine_start, .-coroutine_start
 )");
 
 namespace dec_hevc_core {
@@ -86,7 +86,7 @@ size_t page_size() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
 
 }  // namespace
 
-task_context::task_context(const CExtAllacator& allocator) : decoding_core(allocator) {
+task_context::task_context() {
   const size_t guard = page_size();
   void* mapping = mmap(nullptr, guard + kStackSize, PROT_READ | PROT_WRITE,
                        MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK | MAP_NORESERVE, -1, 0);
@@ -97,10 +97,10 @@ task_context::task_context(const CExtAllacator& allocator) : decoding_core(alloc
   }
   stack_ = mapping;
 
-  // As kq_switch_stack leaves it: control words, r15 to r12, rbx, rbp, return address.
+  // As coroutine_switch leaves it: control words, r15 to r12, rbx, rbp, return address.
   auto* top = reinterpret_cast<void**>(static_cast<uint8_t*>(mapping) + guard + kStackSize);
   top -= 2;  // keeps the stack aligned at the call
-  *--top = reinterpret_cast<void*>(kq_start_stack);
+  *--top = reinterpret_cast<void*>(coroutine_start);
   *--top = nullptr;                                        // rbp
   *--top = nullptr;                                        // rbx
   *--top = this;                                           // r12
@@ -137,7 +137,7 @@ bool task_context::enter(SwitchingTask& task) {
   sanitizer_.worker_fiber = __tsan_get_current_fiber();
   __tsan_switch_to_fiber(sanitizer_.fiber, 0);
 #endif
-  kq_switch_stack(&worker_stack_pointer_, stack_pointer_);
+  coroutine_switch(&worker_stack_pointer_, stack_pointer_);
 #ifdef KQ_ASAN
   __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
 #endif
@@ -152,7 +152,7 @@ void task_context::leave() {
 #ifdef KQ_TSAN
   __tsan_switch_to_fiber(sanitizer_.worker_fiber, 0);
 #endif
-  kq_switch_stack(&stack_pointer_, worker_stack_pointer_);
+  coroutine_switch(&stack_pointer_, worker_stack_pointer_);
 #ifdef KQ_ASAN
   __sanitizer_finish_switch_fiber(sanitizer_.fake_stack, &sanitizer_.worker_stack,
                                   &sanitizer_.worker_stack_size);
@@ -165,13 +165,13 @@ void task_context::main() {
 #endif
   for (;;) {
     finished_ = false;
-    task_->run(decoding_core);
+    task_->run();
     finished_ = true;
     leave();
   }
 }
 
-void SwitchingTask::wait_for(const ctu_event_t& event) {
+void SwitchingTask::wait_for(const progress_event_t& event) {
   awaited = event;
   context->leave();
 }

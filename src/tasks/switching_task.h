@@ -2,19 +2,19 @@
 // Work that can wait without holding its thread: it runs on a stack of its own, which a worker
 // enters and gets back when the work is done or has to wait.
 
+#include <cstddef>
 #include <cstdint>
 
-#include "pipeline/core.h"
-#include "pipeline/ctu_progress.h"
+#include "tasks/progress_word.h"
 
 namespace dec_hevc_core {
 
 class TaskQueue;
 
-// A stack and a decoding core, lent to a task from its start to its end.
+// A stack, lent to a task from its start to its end.
 class task_context {
  public:
-  explicit task_context(const CExtAllacator& allocator);  // throws std::bad_alloc
+  task_context();  // throws std::bad_alloc
   ~task_context();
   task_context(const task_context&) = delete;
   task_context& operator=(const task_context&) = delete;
@@ -24,7 +24,6 @@ class task_context {
   // Task side: back to the worker.
   void leave();
 
-  core decoding_core;
   task_context* next = nullptr;  // in the list of free ones
 
  private:
@@ -51,24 +50,24 @@ class alignas(8) SwitchingTask {
  public:
   virtual ~SwitchingTask() = default;
 
-  // On the worker's stack, before run: takes what memory the core lacks. Throws std::bad_alloc.
-  virtual void prepare(core& core) = 0;
+  // On the worker's stack, before run: takes the memory that run needs. Throws std::bad_alloc.
+  virtual void prepare() = 0;
   // On the task's own stack. Must not wait inside a catch block or a destructor, nor call the host.
-  virtual void run(core& core) = 0;
+  virtual void run() = 0;
   // On the worker's stack, at the end; the task may be gone when this returns. When there was no
   // memory to run, what others wait for is still to be released.
   virtual void finished(bool has_run) = 0;
 
   // Within run: comes back when the event has happened.
-  void wait_for(const ctu_event_t& event);
+  void wait_for(const progress_event_t& event);
   // Queues the task, or leaves it with what it awaits, whose releaser calls this again. From then
   // on it belongs to whichever thread takes it.
   void proceed();
 
-  ctu_event_t awaited = {};  // no progress: nothing; may be set before the start
-  uint64_t order = 0;        // the lowest number goes first
-  // CTBs by which it lets those get ahead that it has caught up with: it would soon have to leave
-  // its worker again. Only worth it when other pictures fill the time.
+  progress_event_t awaited = {};  // may be set before the start
+  uint64_t order = 0;             // the lowest number goes first
+  // Steps by which it lets those get ahead that it has caught up with: it would soon have to leave
+  // its worker again. Only worth it when other tasks fill the time.
   uint32_t lead = 0;
   TaskQueue* queue = nullptr;
   SwitchingTask* next = nullptr;  // in the queue, or among those who await the same

@@ -1,15 +1,17 @@
 #pragma once
-// The worker threads of a decoder and the one queue that they all serve.
+// The worker threads and the one queue that they all serve.
 
 #include <condition_variable>
 #include <mutex>
 #include <thread>
 
-#include "pipeline/switching_task.h"
+#include "platform/allocator.h"
+#include "tasks/switching_task.h"
 
 namespace dec_hevc_core {
 
-// Plain work, beside the decoding. The record is its poster's, who keeps it until it is done.
+// Work that never waits. The record is its poster's, who keeps it until it is done; then it may be
+// freed or submitted again.
 struct pool_task_t {
   void (*function)(uint64_t argument);
   uint64_t argument;
@@ -68,12 +70,15 @@ class SharedThreadPool {
 
  private:
   void work();
+  void run(pool_task_t& task);
   void run(SwitchingTask& task);
   bool lend_context(SwitchingTask& task);
   void take_back_context(SwitchingTask& task);
 
   CExtAllacator allocator_;
   TaskQueue tasks_;
+  std::mutex done_lock_;
+  std::condition_variable done_;  // a plain task is
   std::mutex contexts_lock_;
   task_context* free_contexts_ = nullptr;
   ext_vector<std::thread> workers_;

@@ -5,11 +5,9 @@
 #include <cstdint>
 
 #include "platform/allocator.h"
+#include "tasks/progress_word.h"
 
 namespace dec_hevc_core {
-
-class CtuProgress;
-class SwitchingTask;
 
 // How far the final samples stay behind a CTU's right and lower edge, in luma samples. Without
 // borders between tasks they keep to whole CTB columns, which have one set of SAO parameters and
@@ -24,13 +22,6 @@ enum ctu_stage : uint64_t {
   CTU_FINAL = 0x2,    // so are the samples that lag behind it
 };
 
-// A CTB of a picture reaches a stage.
-struct ctu_event_t {
-  const CtuProgress* progress;
-  uint32_t ctb_addr;
-  ctu_stage stage;
-};
-
 class CtuProgress {
  public:
   explicit CtuProgress(const CExtAllacator& allocator) : memory_(allocator) {}
@@ -41,14 +32,20 @@ class CtuProgress {
   // a row; elsewhere it goes without saying when the next CTB is decoded.
   void start(bool ordered);
   bool ordered() const { return ordered_; }
-  void release(uint32_t ctb_addr, ctu_stage stage);  // and lets those proceed who wait for it
+  // Lets those proceed who wait for it. CTU_DECODED comes first.
+  void release(uint32_t ctb_addr, ctu_stage stage) {
+    words_[ctb_addr].release(stage | CTU_DECODED);
+  }
   void finish() { complete_.store(true, std::memory_order_release); }
 
   // True once every CTB is final: nobody needs to look at single ones.
   bool complete() const { return complete_.load(std::memory_order_acquire); }
 
   bool has_reached(uint32_t ctb_addr, ctu_stage stage) const {
-    return entries_[ctb_addr].load(std::memory_order_acquire) & stage;
+    return words_[ctb_addr].has_reached(stage);
+  }
+  progress_event_t event(uint32_t ctb_addr, ctu_stage stage) const {
+    return {&words_[ctb_addr], stage};
   }
 
   // Return when the CTB has reached the stage, or when the samples of an area are final; the area
@@ -59,18 +56,12 @@ class CtuProgress {
   }
   void wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const;
 
-  // Leaves the task to whoever releases what it awaits here; false when that is reached already.
-  bool add_waiter(SwitchingTask& task) const;
-
  private:
   void wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const;
 
-  // Stages reached, and above their bits the list of waiting tasks.
-  using entry = std::atomic<uint64_t>;
-
   aligned_buffer_c memory_;
-  entry* entries_ = nullptr;
-  unsigned width_ = 0;  // in CTBs
+  progress_word* words_ = nullptr;  // one a CTB
+  unsigned width_ = 0;              // in CTBs
   unsigned height_ = 0;
   unsigned ctb_log2_size_ = 0;
   bool ordered_ = false;
