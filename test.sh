@@ -4,6 +4,6 @@ source "$(dirname "${BASH_SOURCE[0]}")/scripts/build.sh"
 need_build_tools
 need libgtest-dev has_header gtest/gtest.h
 install_missing
-configure "$build_folder" -DKQ_BUILD_TESTS=ON
+configure "$build_folder" -DKQ_BUILD_TESTS=ON -DKQ_WERROR=ON
 build "$build_folder"
-cd "$build_folder" && exec ctest --output-on-failure --parallel "$(nproc)" "$@"
+run_tests "$build_folder" "$@"

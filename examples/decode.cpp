@@ -1,7 +1,10 @@
 // Decodes an H.265 byte stream and writes its pictures: a complete host of the library.
 //
-// The road of a stream is in main(): open, set options, start, feed, end, close. Whatever the
+// The road of a stream is in decode(): open, set options, start, feed, end, close. Whatever the
 // library has to say while it is fed arrives in handle_events().
+
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -11,11 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <sstream>
-#include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "header_printer.h"
@@ -24,21 +23,12 @@
 
 namespace {
 
-constexpr char USAGE[] =
-    "usage: decode INPUT [OUTPUT.yuv] [options]\n"
-    "  --mode 0|1|2   0 this thread only, 1 several pictures at once, 2 one picture at a time on\n"
-    "                 several threads; the library chooses by itself without this option\n"
-    "  --threads N    threads to decode with, one for each processor without this option\n"
-    "  --verify       hold every picture against the hash that the stream carries for it\n"
-    "  --headers      print parameter sets, SEI messages and slice headers\n"
-    "  --piece BYTES  feed the stream in pieces of this size\n";
-
 struct Options {
   const char* input = nullptr;
   const char* output = nullptr;
   uint32_t mode = 0xFFFFFFFF;
   uint32_t threads = 0;
-  uint32_t piece = 0xFFFFFFFF;
+  uint32_t piece = 1 << 16;
   bool verify = false;
   bool headers = false;
 };
@@ -48,11 +38,14 @@ using Clock = std::chrono::steady_clock;
 struct Host {
   Options options;
   std::FILE* output = nullptr;
+  bool saw_nal_unit = false;
+  bool saw_accepted_sps = false;
   unsigned pictures = 0;
   unsigned wrong = 0;  // marked as damaged by the decoder, or different from their hash
   unsigned without_hash = 0;
   std::atomic<unsigned> errors = 0;  // the decoder's threads count here too
-  Clock::duration time_in_host{};    // spent with pictures while nothing was decoded
+  Clock::duration time{};            // from the first byte to the last picture
+  Clock::duration time_in_host{};    // of that, spent with pictures while nothing was decoded
 };
 
 // ---- What the library asks for by name. A null answer stands for its own default. ----
@@ -70,9 +63,15 @@ uint8_t count_error(uint32_t, void* context) {
   return 1;
 }
 
+uint8_t note_nal_unit(const void*, void* context) {
+  static_cast<Host*>(context)->saw_nal_unit = true;
+  return 1;
+}
+
 void* resources(const char* name) {
   if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<void*>(print_error);
   if (std::strcmp(name, "error_callback") == 0) return reinterpret_cast<void*>(count_error);
+  if (std::strcmp(name, "nalu_callback") == 0) return reinterpret_cast<void*>(note_nal_unit);
   return nullptr;
 }
 
@@ -149,6 +148,7 @@ void handle_picture(input_stream_t* stream, Host& host, bool good) {
 // The library takes no further bytes until the host has seen, and cleared, the state word.
 void handle_events(input_stream_t* stream, Host& host) {
   const uint32_t state = stream->control(stream, 0, CTRL_GET_AND_CLEAR_STATE, nullptr, 0);
+  if (state & KQ_STATE_SPS) host.saw_accepted_sps = true;
   if (state & KQ_STATE_PICTURE) {
     const Clock::time_point start = Clock::now();
     handle_picture(stream, host, state & KQ_STATE_PICTURE_GOOD);
@@ -157,30 +157,100 @@ void handle_events(input_stream_t* stream, Host& host) {
   }
 }
 
+// ---- The stream ----
+
+// Feeds what the input has, piece by piece. False, with a message, when it can't be read.
+bool feed(input_stream_t* stream, Host& host, int input) {
+  std::vector<uint8_t> piece(std::min<uint32_t>(host.options.piece, 1 << 24));
+  ssize_t size;
+  while ((size = read(input, piece.data(), piece.size())) > 0) {
+    for (uint32_t taken = 0; taken < size;) {
+      taken += stream->copy_bytes(stream, &piece[taken], static_cast<uint32_t>(size) - taken);
+      handle_events(stream, host);
+    }
+  }
+  if (size < 0) std::perror(host.options.input);
+  return size == 0;
+}
+
+// False, with a message, when the stream could not be fed to its end.
+bool decode(Host& host, int input) {
+  const Options& options = host.options;
+  input_stream_t* stream = open_hevcin_Video_stream_ex(
+      options.headers ? resources_with_headers : resources, &host, nullptr);
+  if (stream == nullptr) {
+    std::fputs("out of memory\n", stderr);
+    return false;
+  }
+  stream->control(stream, KQ_OPTION_OUTPUT_ORDER, CTRL_SET_OPTIONS, nullptr, 0);
+  stream->control(stream, options.mode, CTRL_SET_THREADING_MODE, nullptr, 0);
+  stream->control(stream, options.threads, CTRL_SET_THREAD_COUNT, nullptr, 0);
+  stream->control(stream, 0, CTRL_START_DECODING, nullptr, 0);
+
+  const Clock::time_point start = Clock::now();
+  const bool fed = feed(stream, host, input);
+  // Pictures are still on their way when the last byte is in.
+  while (stream->copy_bytes(stream, nullptr, 0) != 0) handle_events(stream, host);
+  host.time = Clock::now() - start;
+  stream->close(stream);
+  return fed;
+}
+
+// What is wrong with the stream, or null. Details come from the library, through print_error().
+const char* complaint(const Host& host) {
+  if (!host.saw_nal_unit) return "no NAL units: this is not an Annex B byte stream";
+  if (host.pictures == 0 && host.errors == 0) return "no H.265 picture to start decoding at";
+  if (!host.saw_accepted_sps) return "refused: no SPS of a supported profile, format and size";
+  if (host.pictures == 0) return "refused: the stream is damaged, or uses an unsupported feature";
+  if (host.errors != 0 || host.wrong != 0) return "some pictures are damaged or were refused";
+  return nullptr;
+}
+
 // ---- Command line ----
 
 bool parse_number(const char* text, uint32_t& number) {
   char* end = nullptr;
-  const unsigned long value = text != nullptr ? std::strtoul(text, &end, 10) : 0;
+  const unsigned long value = std::strtoul(text, &end, 10);
   number = static_cast<uint32_t>(value);
-  return end != nullptr && end != text && *end == '\0' && value <= 0xFFFFFFFF;
+  return end != text && *end == '\0' && value <= 0xFFFFFFFF;
+}
+
+struct Option {
+  const char* name;
+  const char* value;  // its name in the usage text; empty for an option without one
+  const char* meaning;
+  bool (*take)(Options& options, const char* value);  // false for a bad value
+};
+
+constexpr Option kOptions[] = {
+    {"--mode", "0|1|2", "0 this thread only, 1 several pictures at once, 2 one on several threads",
+     [](Options& o, const char* value) { return parse_number(value, o.mode) && o.mode <= 2; }},
+    {"--threads", "N", "threads to decode with, instead of one for each processor",
+     [](Options& o, const char* value) { return parse_number(value, o.threads); }},
+    {"--verify", "", "hold every picture against the hash that the stream carries for it",
+     [](Options& o, const char*) { return o.verify = true; }},
+    {"--headers", "", "print parameter sets, SEI messages and slice headers",
+     [](Options& o, const char*) { return o.headers = true; }},
+    {"--piece", "BYTES", "feed the stream in pieces of at most this size",
+     [](Options& o, const char* value) { return parse_number(value, o.piece) && o.piece != 0; }},
+};
+
+void print_usage() {
+  std::fputs("usage: decode INPUT|- [OUTPUT] [options]\n", stderr);
+  for (const Option& option : kOptions) {
+    std::fprintf(stderr, "  %-9s %-6s  %s\n", option.name, option.value, option.meaning);
+  }
 }
 
 bool parse_options(char** arguments, Options& options) {
   for (char** next = arguments; *next != nullptr; ++next) {
     const std::string_view argument = *next;
-    if (argument == "--verify") {
-      options.verify = true;
-    } else if (argument == "--headers") {
-      options.headers = true;
-    } else if (argument == "--mode") {
-      if (!parse_number(*++next, options.mode) || options.mode > 2) return false;
-    } else if (argument == "--threads") {
-      if (!parse_number(*++next, options.threads)) return false;
-    } else if (argument == "--piece") {
-      if (!parse_number(*++next, options.piece) || options.piece == 0) return false;
-    } else if (argument.starts_with("--")) {
-      return false;
+    if (argument.starts_with("--")) {
+      const Option* option = std::find_if(std::begin(kOptions), std::end(kOptions),
+                                          [&](const Option& o) { return o.name == argument; });
+      if (option == std::end(kOptions)) return false;
+      const char* value = *option->value != '\0' ? *++next : "";
+      if (value == nullptr || !option->take(options, value)) return false;
     } else if (options.input == nullptr) {
       options.input = *next;
     } else if (options.output == nullptr) {
@@ -192,64 +262,44 @@ bool parse_options(char** arguments, Options& options) {
   return options.input != nullptr;
 }
 
+enum ExitStatus { kAllGood = 0, kBadStream = 1, kCouldNotRun = 2 };
+
 }  // namespace
 
 int main(int, char** argv) {
   Host host;
   const Options& options = host.options;
   if (!parse_options(argv + 1, host.options)) {
-    std::fputs(USAGE, stderr);
-    return 2;
+    print_usage();
+    return kCouldNotRun;
   }
-  std::ifstream file(options.input, std::ios::binary);
-  if (!file) {
+  const int input =
+      std::strcmp(options.input, "-") == 0 ? STDIN_FILENO : open(options.input, O_RDONLY);
+  if (input < 0) {
     std::perror(options.input);
-    return 2;
+    return kCouldNotRun;
   }
-  std::ostringstream content;
-  content << file.rdbuf();
-  const std::string bytes = std::move(content).str();
   if (options.output != nullptr) {
     host.output = std::fopen(options.output, "wb");
     if (host.output == nullptr) {
       std::perror(options.output);
-      return 2;
+      return kCouldNotRun;
     }
   }
 
-  input_stream_t* stream = open_hevcin_Video_stream_ex(
-      options.headers ? resources_with_headers : resources, &host, nullptr);
-  if (stream == nullptr) {
-    std::fputs("out of memory\n", stderr);
-    return 2;
-  }
-  stream->control(stream, KQ_OPTION_OUTPUT_ORDER, CTRL_SET_OPTIONS, nullptr, 0);
-  stream->control(stream, options.mode, CTRL_SET_THREADING_MODE, nullptr, 0);
-  stream->control(stream, options.threads, CTRL_SET_THREAD_COUNT, nullptr, 0);
-  stream->control(stream, 0, CTRL_START_DECODING, nullptr, 0);
-
-  const Clock::time_point start = Clock::now();
-  const uint8_t* data = reinterpret_cast<const uint8_t*>(bytes.data());
-  for (size_t left = bytes.size(); left != 0;) {
-    const uint32_t piece = static_cast<uint32_t>(std::min<size_t>(left, options.piece));
-    const uint32_t taken = stream->copy_bytes(stream, data, piece);
-    data += taken;
-    left -= taken;
-    handle_events(stream, host);
-  }
-  // Pictures are still on their way when the last byte is in.
-  while (stream->copy_bytes(stream, nullptr, 0) != 0) handle_events(stream, host);
-  const std::chrono::duration<double> time = Clock::now() - start - host.time_in_host;
-  stream->close(stream);
+  if (!decode(host, input)) return kCouldNotRun;
 
   if (host.output != nullptr) {
     const bool incomplete = std::ferror(host.output) != 0;
     if (std::fclose(host.output) != 0 || incomplete) {
       std::fprintf(stderr, "%s: could not be written\n", options.output);
-      return 2;
+      return kCouldNotRun;
     }
   }
+  const char* wrong = complaint(host);
+  if (wrong != nullptr) std::fprintf(stderr, "%s: %s\n", options.input, wrong);
+  const std::chrono::duration<double> time = host.time - host.time_in_host;
   std::printf("pictures %u, wrong %u, without hash %u, errors %u, %.1f fps\n", host.pictures,
               host.wrong, host.without_hash, host.errors.load(), host.pictures / time.count());
-  return host.pictures != 0 && host.wrong == 0 && host.errors == 0 ? 0 : 1;
+  return wrong == nullptr ? kAllGood : kBadStream;
 }

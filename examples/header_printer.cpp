@@ -9,14 +9,14 @@ namespace {
 
 // What a header callback returns: 1 ends the decoding call after this NAL unit. With 0 the decoder
 // may go on to the next picture before the host has seen the last one.
-constexpr uint8_t STOP = 1;
+constexpr uint8_t kStop = 1;
 
 uint8_t print_vps(const void* record, void*) {
   const vps_t& vps = *static_cast<const vps_t*>(record);
   std::printf("VPS %u: sub-layers %u, profile %u, level %.1f\n", vps.vps_video_parameter_set_id,
               vps.vps_max_sub_layers, vps.profile_tier_level.general.profile_idc,
               vps.profile_tier_level.general.level_idc / 30.0);
-  return STOP;
+  return kStop;
 }
 
 uint8_t print_sps(const void* record, void*) {
@@ -25,8 +25,7 @@ uint8_t print_sps(const void* record, void*) {
   const unsigned log2_min_tb = sps.log2_min_luma_transform_block_size;
   std::printf(
       "SPS %u: VPS %u, %ux%u, window offsets %u %u %u %u, chroma format %u, bits %u/%u, CTB %u, "
-      "min "
-      "CB %u, TB %u to %u, reorder %u, buffer %u%s%s%s%s%s%s%s\n",
+      "min CB %u, TB %u to %u, reorder %u, buffer %u%s%s%s%s%s%s%s\n",
       sps.sps_seq_parameter_set_id, sps.sps_video_parameter_set_id, sps.pic_width_in_luma_samples,
       sps.pic_height_in_luma_samples, sps.conf_win_left_offset, sps.conf_win_right_offset,
       sps.conf_win_top_offset, sps.conf_win_bottom_offset, sps.chroma_format_idc, sps.BitDepthY,
@@ -40,7 +39,7 @@ uint8_t print_sps(const void* record, void*) {
       sps.long_term_ref_pics_present_flag ? ", long-term references" : "",
       sps.sps_temporal_mvp_enabled_flag ? ", temporal MVP" : "",
       sps.strong_intra_smoothing_enabled_flag ? ", strong intra smoothing" : "");
-  return STOP;
+  return kStop;
 }
 
 uint8_t print_pps(const void* record, void*) {
@@ -56,13 +55,13 @@ uint8_t print_pps(const void* record, void*) {
               pps.transform_skip_enabled_flag ? ", transform skip" : "",
               pps.weighted_pred_flag || pps.weighted_bipred_flag ? ", weighted prediction" : "",
               pps.transquant_bypass_enabled_flag ? ", transquant bypass" : "");
-  return STOP;
+  return kStop;
 }
 
 uint8_t print_sei(const void* record, void*) {
   const sei_message_t& message = *static_cast<const sei_message_t*>(record);
   std::printf("SEI: type %u, %u bytes\n", message.payloadType, message.payloadSize);
-  return STOP;
+  return kStop;
 }
 
 uint8_t print_slice(const void* record, void*) {
@@ -75,7 +74,7 @@ uint8_t print_slice(const void* record, void*) {
               slice.nal_header.nal_unit_type, slice.nal_header.TemporalId,
               slice.slice_pic_parameter_set_id, slice.PicOrderCntVal, slice.slice_segment_address,
               slice.SliceQpY, slice.nal_header.payload_size);
-  return STOP;
+  return kStop;
 }
 
 }  // namespace

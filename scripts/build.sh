@@ -4,6 +4,7 @@
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd) || exit 1
 build_folder=$root/build-release
+fuzz_folder=$root/build-fuzz
 missing=()
 
 # need PACKAGE COMMAND...: the Debian package that has to be installed when the command fails.
@@ -23,6 +24,15 @@ need_build_tools() {
   command -v make >/dev/null || need ninja-build command -v ninja
 }
 
+has_fuzzer_runtime() {
+  test -e "$(clang++ -print-file-name=libclang_rt.fuzzer-x86_64.a)"
+}
+
+need_clang() {
+  need clang command -v clang++
+  need libclang-rt-dev has_fuzzer_runtime
+}
+
 install_missing() {
   [ ${#missing[@]} = 0 ] && return
   if [ "$(id -u)" != 0 ] || ! command -v apt-get >/dev/null; then
@@ -33,12 +43,15 @@ install_missing() {
   export DEBIAN_FRONTEND=noninteractive
   apt-get update >&2 </dev/null
   apt-get install -y --no-install-recommends "${missing[@]}" >&2 </dev/null || exit 1
+  missing=()
 }
 
 # logged FOLDER COMMAND...: what a build prints is of interest only when it fails.
 logged() {
   local log=$1/build.log
   shift
+  # Only a new build folder takes the generator from here; an older one keeps its own.
+  command -v ninja >/dev/null && export CMAKE_GENERATOR=${CMAKE_GENERATOR:-Ninja}
   "$@" >"$log" 2>&1 </dev/null || { cat "$log" >&2; exit 1; }
 }
 
@@ -48,8 +61,6 @@ configure() {
   shift
   echo "Building in $folder" >&2
   mkdir -p "$folder"
-  # Only a new folder takes the generator from here; an older one keeps its own.
-  command -v ninja >/dev/null && export CMAKE_GENERATOR=${CMAKE_GENERATOR:-Ninja}
   logged "$folder" cmake -S "$root" -B "$folder" -DCMAKE_BUILD_TYPE=Release "$@"
 }
 
@@ -66,3 +77,18 @@ build_decode() {
   [ -e "$build_folder/CMakeCache.txt" ] || configure "$build_folder" -DKQ_BUILD_TESTS=OFF
   build "$build_folder" decode
 }
+
+# build_fuzzer [OPTION...]
+build_fuzzer() {
+  need_build_tools
+  need_clang
+  install_missing
+  CC=clang CXX=clang++ configure "$fuzz_folder" -DKQ_BUILD_FUZZ=ON -DKQ_BUILD_TESTS=OFF \
+    -DKQ_SANITIZE=address,undefined "$@"
+  build "$fuzz_folder" fuzz_stream
+}
+
+# run_tests FOLDER [CTEST-OPTION...]
+run_tests() (
+  cd "$1" && exec ctest --output-on-failure --no-tests=error --parallel "$(nproc)" "${@:2}"
+)

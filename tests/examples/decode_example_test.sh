@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # decode_example_test.sh DECODE: the example program writes exactly the pictures of the listed
-# streams, and its exit status tells good streams from refused ones.
+# streams, its exit status tells good streams from refused ones, and it says what is wrong.
 set -u
 decode=$1
 cd "$(dirname "${BASH_SOURCE[0]}")/../streams" || exit 1
@@ -18,4 +18,25 @@ while read -r name pictures md5; do
     failures=$((failures + 1))
   fi
 done <list.txt
+
+# expect STATUS TEXT ARGUMENT...
+expect() {
+  local said status
+  said=$("$decode" "${@:3}" 2>&1)
+  status=$?
+  if [ $status != "$1" ] || [[ $said != *"$2"* ]]; then
+    echo "decode ${*:3}: exit status $status, $said"
+    failures=$((failures + 1))
+  fi
+}
+expect 0 "wrong 0, without hash 0, errors 0" - --verify < <(cat ra_gop8_idr.265)
+expect 1 "-: some pictures are damaged" - --verify < <(head -c 3000 intra_placebo.265)
+expect 1 "-: no H.265 picture" - < <(head -c 20 ra_gop8_idr.265)
+expect 1 "-: refused: no SPS" - < <(tail -c 3000 ra_gop8_idr.265)
+expect 1 "list.txt: no NAL units" list.txt
+expect 1 "tiles_wpp_slices.265: refused" tiles_wpp_slices.265
+expect 2 ".: Is a directory" .
+expect 2 "missing.265: No such file" missing.265
+expect 2 "/dev/full: could not be written" ra_gop8_idr.265 /dev/full
+expect 2 usage ra_gop8_idr.265 --threads
 [ $failures = 0 ]
