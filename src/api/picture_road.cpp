@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "api/stream_decoder.h"
-#include "ctu/cabac.h"
 #include "pipeline/decode_unit.h"
+#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 namespace {

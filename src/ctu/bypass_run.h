@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "ctu/cabac.h"
+#include "syntax/cabac.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {

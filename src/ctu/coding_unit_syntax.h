@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "ctu/cabac.h"
 #include "ctu/coding_unit.h"
 #include "picture/coding_tree.h"
+#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 

@@ -1,8 +1,8 @@
 #pragma once
 // Decodes coding tree units: from the bins of slice data to samples and side information.
 
-#include "ctu/cabac.h"
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
+#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 

@@ -1,12 +1,36 @@
 #include "ctu/ctu_syntax.h"
 
-#include "ctu/block_records.h"
+#include <cstring>
+
 #include "ctu/coding_unit_syntax.h"
 #include "ctu/qp_prediction.h"
 #include "ctu/sao_syntax.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
+namespace {
+
+template <class Row>
+void fill_rows(uint8_t* row, uint32_t stride, uint8_t value) {
+  const Row bytes = static_cast<Row>(value * uint64_t{0x0101010101010101});
+  for (size_t i = 0; i < sizeof bytes; ++i, row += stride) std::memcpy(row, &bytes, sizeof bytes);
+}
+
+// cu_info or qp_y of a coding unit: size x size records, at most 8 x 8.
+void fill_units8(uint8_t* first, uint32_t stride, unsigned size, uint8_t value) {
+  switch (size) {
+    case 1:
+      return fill_rows<uint8_t>(first, stride, value);
+    case 2:
+      return fill_rows<uint16_t>(first, stride, value);
+    case 4:
+      return fill_rows<uint32_t>(first, stride, value);
+    default:
+      return fill_rows<uint64_t>(first, stride, value);
+  }
+}
+
+}  // namespace
 
 void CtuSyntax::setup_slice(const Segment& segment) {
   bind_slice(segment);

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "ctu/cabac.h"
 #include "ctu/coding_unit.h"
+#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 

@@ -5,8 +5,8 @@
 #include <cstdint>
 
 #include "ctu/coding_unit.h"
-#include "ctu/ctu_context.h"
 #include "ctu/motion_front.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

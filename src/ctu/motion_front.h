@@ -4,7 +4,7 @@
 // for each diagonal of 4x4 units, that of its latest unit, holds all neighbours of the next block.
 
 #include "ctu/coding_unit.h"
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

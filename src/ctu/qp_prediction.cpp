@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "syntax/chroma_qp_map.h"
+
 namespace dec_hevc_core {
 
 int8_t predict_qp_y(const CtuContext& ctu, int x, int y, int8_t qPY_PREV) {
@@ -20,14 +22,9 @@ int8_t derive_qp_y(int8_t qPY_PRED, int32_t CuQpDeltaVal, unsigned QpBdOffsetY) 
   return static_cast<int8_t>(qp - offset);
 }
 
-int chroma_qp(int qPi) {
-  static constexpr uint8_t kLess[15] = {0, 1, 1, 1, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6};  // from 29 on
-  return qPi - kLess[std::clamp(qPi - 29, 0, 14)];
-}
-
 int8_t derive_qp_c(int8_t QpY, int offset, unsigned QpBdOffsetC) {
   const int bd_offset = static_cast<int>(QpBdOffsetC);
-  return static_cast<int8_t>(chroma_qp(std::clamp(QpY + offset, -bd_offset, 57)) + bd_offset);
+  return static_cast<int8_t>(chroma_qp_map(std::clamp(QpY + offset, -bd_offset, 57)) + bd_offset);
 }
 
 }  // namespace dec_hevc_core

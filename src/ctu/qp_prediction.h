@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 
@@ -14,8 +14,6 @@ int8_t predict_qp_y(const CtuContext& ctu, int x, int y, int8_t qPY_PREV);
 // Within -QpBdOffsetY to 51, whatever the delta.
 int8_t derive_qp_y(int8_t qPY_PRED, int32_t CuQpDeltaVal, unsigned QpBdOffsetY);
 
-// QpC by its index qPi.
-int chroma_qp(int qPi);
 // With QpBdOffsetC added, so never negative.
 int8_t derive_qp_c(int8_t QpY, int offset, unsigned QpBdOffsetC);
 

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "ctu/cabac.h"
 #include "kq_dec_hevc.h"
+#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 

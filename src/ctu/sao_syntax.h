@@ -1,7 +1,7 @@
 #pragma once
 
-#include "ctu/cabac.h"
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
+#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 

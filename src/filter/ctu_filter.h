@@ -1,7 +1,7 @@
 #pragma once
 // The in-loop filters of one CTU: deblocking, then SAO with the picture's margins.
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

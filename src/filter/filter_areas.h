@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 #include "picture/rect.h"
 
 namespace dec_hevc_core {

@@ -1,7 +1,7 @@
 #pragma once
 // Motion compensation of prediction blocks.
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

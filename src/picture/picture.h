@@ -3,13 +3,13 @@
 #include <atomic>
 #include <cstdint>
 
-#include "ctu/cabac.h"
 #include "picture/coding_tree.h"
 #include "picture/ctu_progress.h"
 #include "picture/segment.h"
-#include "picture/tiles.h"
 #include "platform/allocator.h"
+#include "syntax/cabac.h"
 #include "syntax/sei_store.h"
+#include "syntax/tiles.h"
 
 namespace dec_hevc_core {
 

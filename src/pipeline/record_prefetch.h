@@ -2,7 +2,7 @@
 // With several threads, the side information of a picture is in other processors' caches. It comes
 // sooner all at once than line by line as decoding gets to it.
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

@@ -6,7 +6,7 @@
 // takes a column's lines before it puts its own there, and the next one follows behind. The lines
 // of a column lie together, so that few cache lines pass between processors.
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

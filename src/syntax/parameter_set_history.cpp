@@ -3,8 +3,8 @@
 #include <cstring>
 #include <iterator>
 
-#include "picture/tiles.h"
 #include "syntax/parameter_sets.h"
+#include "syntax/tiles.h"
 
 namespace dec_hevc_core {
 namespace {

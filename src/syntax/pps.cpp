@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "picture/tiles.h"
 #include "syntax/element_ranges.h"
 #include "syntax/parameter_set_derivation.h"
 #include "syntax/parameter_sets.h"
 #include "syntax/scaling_list.h"
+#include "syntax/tiles.h"
 
 namespace dec_hevc_core {
 namespace {

@@ -4,12 +4,49 @@
 
 #include <array>
 
+#include "ctu/coding_unit_syntax.h"
 #include "ctu/intra_modes.h"
 #include "ctu/qp_prediction.h"
+#include "support/cabac_encoder.h"
 #include "support/picture_fixture.h"
 
 namespace dec_hevc_core {
 namespace {
+
+// Of every length, also beyond the bins that the engine can peek at.
+TEST(Binarisations, ReadsUnaryAndExpGolombCodes) {
+  cabac_encoder encoder;
+  const auto for_all_codes = [](auto unary, auto exp_golomb) {
+    for (const unsigned cMax : {0, 1, 7, 16, 31}) {
+      for (unsigned value = 0; value <= cMax; ++value) unary(value, cMax);
+    }
+    for (const unsigned k : {0, 1}) {
+      for (unsigned ones = 0; ones + k < 32; ++ones)
+        exp_golomb(ones, k, 0x55555555u & ((1u << (ones + k)) - 1));
+    }
+  };
+  const auto encode_ones = [&](unsigned count, bool ends) {
+    encoder.encode_bypass_bins(~0u, count);
+    if (ends) encoder.encode_bypass(0);
+  };
+  for_all_codes([&](unsigned value, unsigned cMax) { encode_ones(value, value < cMax); },
+                [&](unsigned ones, unsigned k, uint32_t suffix) {
+                  encode_ones(ones, true);
+                  encoder.encode_bypass_bins(suffix, ones + k);
+                });
+  encode_ones(32, true);
+  encoder.encode_terminate(1);
+
+  const std::vector<uint8_t> data = with_tail(encoder.bytes);
+  cabac_t cabac;
+  cabac.start(data.data(), data.data() + encoder.bytes.size());
+  for_all_codes(
+      [&](unsigned value, unsigned cMax) { EXPECT_EQ(decode_tu_bypass(cabac, cMax), value); },
+      [&](unsigned ones, unsigned k, uint32_t suffix) {
+        EXPECT_EQ(decode_exp_golomb_bypass(cabac, k), (1u << (ones + k)) - (1u << k) + suffix);
+      });
+  EXPECT_THROW(decode_exp_golomb_bypass(cabac, 0), syntax_error);
+}
 
 TEST(IntraModes, MostProbableModes) {
   struct mode_case {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "ctu/cabac.h"
+#include "syntax/cabac.h"
 
 class cabac_encoder {
  public:
@@ -94,3 +94,9 @@ class cabac_encoder {
   unsigned low_ = 0, range_ = 510, outstanding_ = 0, free_bits_ = 0;
   bool first_ = true;
 };
+
+// Slice data as a segment holds it, with zeros behind.
+inline std::vector<uint8_t> with_tail(std::vector<uint8_t> bytes) {
+  bytes.resize(bytes.size() + 64);
+  return bytes;
+}

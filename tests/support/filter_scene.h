@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-#include "ctu/ctu_context.h"
 #include "ctu/motion_front.h"
+#include "picture/ctu_context.h"
 #include "picture/picture.h"
 
 namespace dec_hevc_core {

@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <memory>
 
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

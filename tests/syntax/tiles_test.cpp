@@ -1,4 +1,4 @@
-#include "picture/tiles.h"
+#include "syntax/tiles.h"
 
 #include <gtest/gtest.h>
 

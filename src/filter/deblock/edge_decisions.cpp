@@ -3,8 +3,8 @@
 #include <bit>
 #include <cstring>
 
-#include "ctu/qp_prediction.h"
 #include "filter/deblock/motion_edges.h"
+#include "syntax/chroma_qp_map.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -119,8 +119,8 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
     const uint8_t weak = tc_prime(qp + tc_offset);
     entries_[i] = {
         {0, weak, static_cast<uint16_t>(weak << 8), both(weak), both(tc_prime(qp + 2 + tc_offset))},
-        {both(tc_prime(chroma_qp(qp + cb_offset) + 2 + tc_offset)),
-         both(tc_prime(chroma_qp(qp + cr_offset) + 2 + tc_offset))},
+        {both(tc_prime(chroma_qp_map(qp + cb_offset) + 2 + tc_offset)),
+         both(tc_prime(chroma_qp_map(qp + cr_offset) + 2 + tc_offset))},
         both(beta_prime(qp + beta_offset))};
   }
 }

@@ -1,4 +1,4 @@
-#include "ctu/ctu_context.h"
+#include "picture/ctu_context.h"
 
 namespace dec_hevc_core {
 

@@ -1,4 +1,4 @@
-#include "ctu/cabac.h"
+#include "syntax/cabac.h"
 
 #include <algorithm>
 #include <cstddef>
