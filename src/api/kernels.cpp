@@ -2,7 +2,8 @@
 
 #include <mutex>
 
-#include "filter/ctu_filter.h"
+#include "filter/deblock/deblock_kernels.h"
+#include "filter/sao/sao_kernels.h"
 #include "inter/inter_pred.h"
 #include "intra/intra_pred.h"
 #include "platform/cpu_features.h"

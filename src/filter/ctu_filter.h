@@ -23,7 +23,4 @@ class BaseCtuFilter {
 // `allocator`.
 BaseCtuFilter* create_ctu_filter(const CExtAllacator& allocator, const sps_t& sps);
 
-void init_deblock_kernels();
-void init_sao_kernels();
-
 }  // namespace dec_hevc_core

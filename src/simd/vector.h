@@ -87,6 +87,14 @@ inline V splat(T value) {
   return static_cast<element_t<V>>(value) - V{};
 }
 
+// first, first + 1, and so on.
+template <class V>
+inline V count_from(int first) {
+  V v = {};
+  for (int i = 0; i < kElements<V>; ++i) v[i] = static_cast<element_t<V>>(i);
+  return v + splat<V>(first);
+}
+
 // Two 16-bit values side by side, as multiply_add takes its factors.
 constexpr int32_t word_pair(int first, int second) {
   return static_cast<int32_t>(static_cast<uint16_t>(first) | static_cast<uint32_t>(second) << 16);
@@ -341,6 +349,16 @@ inline V shuffle_bytes(V v, Index index) {
     u8x16 bytes = u8x16(index);
     for (int i = 0; i < 16; ++i) bytes[i] = bytes[i] & 0x80 ? 0 : from[bytes[i] & 15];
     return V(bytes);
+  }
+}
+
+// The 16-bit unit I of every 64 bits, four times.
+template <int I, class V>
+inline V repeat16(V v) {
+  if constexpr (kHasSsse3) {
+    return shuffle_bytes(v, ((count_from<like_t<uint16_t, V>>(0) & 4) + I) * 0x202 + 0x100);
+  } else {
+    return V(_mm_shufflehi_epi16(_mm_shufflelo_epi16(raw(v), I * 0x55), I * 0x55));
   }
 }
 

@@ -31,7 +31,7 @@ void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t
   const int first_unit = 2 + ((kVertical ? area.y - ctu.y0 : area.x - ctu.x0) >> 2);
   const int x = (kVertical ? ctu.x0 : area.x) >> kPlane;
   const int y = (kVertical ? area.y : ctu.y0) >> kPlane;
-  const deblock_kernels_t<S>& kernels = deblock_kernel_table<S>();
+  const deblock_kernels_t<S>& kernels = deblock_kernel_table.of<S>();
   for (unsigned in_use = table.in_use[kPlane]; in_use; in_use &= in_use - 1) {
     const int edge = std::countr_zero(in_use);
     const edge_row_t& row = table.edge[edge];

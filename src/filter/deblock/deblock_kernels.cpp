@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "filter/ctu_filter.h"
 #include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
@@ -33,7 +32,7 @@ bool is_flat(const luma_line_t& line, int tc, int beta) {
 }
 
 // The new samples of side a; b is the other side.
-void strong_filter(const int (&a)[4], const int (&b)[4], int tc, int (&out)[3]) {
+void deblock_luma_strong_line(const int (&a)[4], const int (&b)[4], int tc, int (&out)[3]) {
   const int value[3] = {
       (a[2] + 2 * a[1] + 2 * a[0] + 2 * b[0] + b[1] + 4) >> 3,
       (a[2] + a[1] + a[0] + b[0] + 2) >> 2,
@@ -43,7 +42,8 @@ void strong_filter(const int (&a)[4], const int (&b)[4], int tc, int (&out)[3]) 
 }
 
 // `delta` is what side a gains; `inner` whether its second sample changes, too.
-void normal_filter(const int (&a)[4], int delta, int tc, bool inner, int max, int (&out)[3]) {
+void deblock_luma_weak_line(const int (&a)[4], int delta, int tc, bool inner, int max,
+                            int (&out)[3]) {
   out[0] = std::clamp(a[0] + delta, 0, max);
   if (inner) {
     const int half = tc >> 1;
@@ -53,30 +53,32 @@ void normal_filter(const int (&a)[4], int delta, int tc, bool inner, int max, in
 }
 
 template <class S, edge_direction D>
-void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, int units,
-               int bit_depth) {
+void deblock_edge_filter_luma(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta,
+                              int units, int bit_depth) {
   const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
   const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
   for (int i = 0; i < units; ++i, q0 += 4 * along) {
-    if (tc[i]) deblock_luma_unit(q0, across, along, tc[i], beta[i], SIDES_BOTH, bit_depth);
+    if (tc[i]) deblock_luma_unit(q0, across, along, tc[i], beta[i], kBothSides, bit_depth);
   }
 }
 
 template <class S, edge_direction D>
-void chroma_edge(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb, const uint8_t* tc_cr,
-                 int units, int bit_depth) {
+void deblock_edge_filter_chroma(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb,
+                                const uint8_t* tc_cr, int units, int bit_depth) {
   const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
   const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
   for (int i = 0; i < units; ++i, q0_cb += 2 * along, q0_cr += 2 * along) {
-    if (tc_cb[i]) deblock_chroma_unit(q0_cb, across, along, tc_cb[i], SIDES_BOTH, bit_depth);
-    if (tc_cr[i]) deblock_chroma_unit(q0_cr, across, along, tc_cr[i], SIDES_BOTH, bit_depth);
+    if (tc_cb[i]) deblock_chroma_unit(q0_cb, across, along, tc_cb[i], kBothSides, bit_depth);
+    if (tc_cr[i]) deblock_chroma_unit(q0_cr, across, along, tc_cr[i], kBothSides, bit_depth);
   }
 }
 
 template <class S>
 constexpr deblock_kernels_t<S> kPlainKernels = {
-    {luma_edge<S, EDGE_VERTICAL>, luma_edge<S, EDGE_HORIZONTAL>},
-    {chroma_edge<S, EDGE_VERTICAL>, chroma_edge<S, EDGE_HORIZONTAL>}};
+    {deblock_edge_filter_luma<S, EDGE_VERTICAL>, deblock_edge_filter_luma<S, EDGE_HORIZONTAL>},
+    {deblock_edge_filter_chroma<S, EDGE_VERTICAL>, deblock_edge_filter_chroma<S, EDGE_HORIZONTAL>}};
+constexpr kernel_table_t<deblock_kernels_t> kPlainTable = {kPlainKernels<uint8_t>,
+                                                           kPlainKernels<uint16_t>};
 
 }  // namespace
 
@@ -100,18 +102,18 @@ void deblock_luma_unit(S* q0, ptrdiff_t across, ptrdiff_t along, int tc, int bet
     int new_p[3] = {p[0], p[1], p[2]};
     int new_q[3] = {q[0], q[1], q[2]};
     if (strong) {
-      strong_filter(p, q, tc, new_p);
-      strong_filter(q, p, tc, new_q);
+      deblock_luma_strong_line(p, q, tc, new_p);
+      deblock_luma_strong_line(q, p, tc, new_q);
     } else {
       int delta = (9 * (q[0] - p[0]) - 3 * (q[1] - p[1]) + 8) >> 4;
       if (std::abs(delta) >= 10 * tc) continue;
       delta = std::clamp(delta, -tc, tc);
-      normal_filter(p, delta, tc, activity_p < inner_limit, max, new_p);
-      normal_filter(q, -delta, tc, activity_q < inner_limit, max, new_q);
+      deblock_luma_weak_line(p, delta, tc, activity_p < inner_limit, max, new_p);
+      deblock_luma_weak_line(q, -delta, tc, activity_q < inner_limit, max, new_q);
     }
     for (int i = 0; i < 3; ++i) {
-      if (sides & SIDE_P) q0[-(i + 1) * across] = static_cast<S>(new_p[i]);
-      if (sides & SIDE_Q) q0[i * across] = static_cast<S>(new_q[i]);
+      if (sides & kSideP) q0[-(i + 1) * across] = static_cast<S>(new_p[i]);
+      if (sides & kSideQ) q0[i * across] = static_cast<S>(new_q[i]);
     }
   }
 }
@@ -125,8 +127,8 @@ void deblock_chroma_unit(S* q0, ptrdiff_t across, ptrdiff_t along, int tc, unsig
     const int p = q0[-across];
     const int q = q0[0];
     const int delta = std::clamp((((q - p) * 4) + q0[-2 * across] - q0[across] + 4) >> 3, -tc, tc);
-    if (sides & SIDE_P) q0[-across] = static_cast<S>(std::clamp(p + delta, 0, max));
-    if (sides & SIDE_Q) q0[0] = static_cast<S>(std::clamp(q - delta, 0, max));
+    if (sides & kSideP) q0[-across] = static_cast<S>(std::clamp(p + delta, 0, max));
+    if (sides & kSideQ) q0[0] = static_cast<S>(std::clamp(q - delta, 0, max));
   }
 }
 
@@ -135,12 +137,10 @@ template void deblock_luma_unit(uint16_t*, ptrdiff_t, ptrdiff_t, int, int, unsig
 template void deblock_chroma_unit(uint8_t*, ptrdiff_t, ptrdiff_t, int, unsigned, int);
 template void deblock_chroma_unit(uint16_t*, ptrdiff_t, ptrdiff_t, int, unsigned, int);
 
-deblock_kernels_t<uint8_t> deblock_kernel_table_8bit = kPlainKernels<uint8_t>;
-deblock_kernels_t<uint16_t> deblock_kernel_table_16bit = kPlainKernels<uint16_t>;
+constinit kernel_table_t<deblock_kernels_t> deblock_kernel_table = kPlainTable;
 
 void init_deblock_kernels() {
-  deblock_kernel_table_8bit = kPlainKernels<uint8_t>;
-  deblock_kernel_table_16bit = kPlainKernels<uint16_t>;
+  deblock_kernel_table = kPlainTable;
   if (cpu_has(CPU_SSE2)) install_deblock_kernels_sse2();
   if (cpu_has(CPU_AVX2)) install_deblock_kernels_avx2();
 }

@@ -9,11 +9,12 @@
 #include <cstdint>
 
 #include "picture/ctb_edges.h"
+#include "simd/kernel_table.h"
 
 namespace dec_hevc_core {
 
 // The sides of an edge whose samples may change: P is left of it or above, Q right or below.
-enum edge_sides : uint8_t { SIDE_P = 0x1, SIDE_Q = 0x2, SIDES_BOTH = 0x3 };
+enum edge_sides : uint8_t { kSideP = 0x1, kSideQ = 0x2, kBothSides = 0x3 };
 
 // q0 is the first Q sample of the edge's first unit. Kernels may store any sample of the units
 // within 4 samples of the edge (chroma: 2), changed or not, and touch nothing else. The stride is
@@ -29,19 +30,11 @@ struct deblock_kernels_t {
   chroma_fn chroma[2];
 };
 
-extern deblock_kernels_t<uint8_t> deblock_kernel_table_8bit;
-extern deblock_kernels_t<uint16_t> deblock_kernel_table_16bit;
+extern kernel_table_t<deblock_kernels_t> deblock_kernel_table;
 
-template <class S>
-const deblock_kernels_t<S>& deblock_kernel_table() {
-  if constexpr (sizeof(S) == 1) {
-    return deblock_kernel_table_8bit;
-  } else {
-    return deblock_kernel_table_16bit;
-  }
-}
+void init_deblock_kernels();
 
-// Put the kernels for those instructions into the tables.
+// For init_deblock_kernels: the vector kernels of each level.
 void install_deblock_kernels_sse2();
 void install_deblock_kernels_avx2();
 

@@ -1,318 +1,216 @@
-// Deblocking kernels on 16-bit lanes, one line across the edge in each. Compiled once for each
-// instruction set; the build decides how many lanes a register has.
+#pragma once
+// The vector kernels of deblocking, with one line across the edge in each 16-bit element.
 //
 // Intermediate values fit 16 bits at every bit depth up to 14; formulas that don't have the
 // standard's form were rearranged for that and give the same results.
 
-#include <immintrin.h>
-
 #include "filter/deblock/deblock_kernels.h"
+#include "simd/vector.h"
 
 namespace dec_hevc_core {
 namespace {
 
-#ifdef __AVX2__
-#define KQ_SIMD(operation) _mm256_##operation
-using register_t = __m256i;
-constexpr int kLanes = 16;
-#else
-#define KQ_SIMD(operation) _mm_##operation
-using register_t = __m128i;
-constexpr int kLanes = 8;
-#endif
-constexpr int kUnits = kLanes / 4;
+using namespace simd;
 
-using lanes_t = int16_t __attribute__((vector_size(2 * kLanes)));
-using ulanes_t = uint16_t __attribute__((vector_size(2 * kLanes)));
+constexpr int kLumaUnits = kElements<i16v> / 4;  // in a vector
 
-lanes_t everywhere(int value) { return lanes_t(KQ_SIMD(set1_epi16)(static_cast<int16_t>(value))); }
-lanes_t smaller(lanes_t a, lanes_t b) {
-  return lanes_t(KQ_SIMD(min_epi16)(register_t(a), register_t(b)));
-}
-lanes_t larger(lanes_t a, lanes_t b) {
-  return lanes_t(KQ_SIMD(max_epi16)(register_t(a), register_t(b)));
-}
-lanes_t clip(lanes_t low, lanes_t high, lanes_t value) { return larger(low, smaller(high, value)); }
-#ifdef __AVX2__
-lanes_t absolute(lanes_t value) { return lanes_t(_mm256_abs_epi16(register_t(value))); }
-#else
-lanes_t absolute(lanes_t value) { return larger(value, -value); }
-#endif
-lanes_t add_saturated(lanes_t a, lanes_t b) {
-  return lanes_t(KQ_SIMD(adds_epi16)(register_t(a), register_t(b)));
-}
-lanes_t average(lanes_t a, lanes_t b) {
-  return lanes_t(KQ_SIMD(avg_epu16)(register_t(a), register_t(b)));
-}
-bool any(lanes_t mask) { return KQ_SIMD(movemask_epi8)(register_t(mask)) != 0; }
-lanes_t choose(lanes_t mask, lanes_t a, lanes_t b) { return (mask & a) | (~mask & b); }
+// The value of one line of each unit for all its lines.
+i16v first_line(i16v v) { return repeat16<0>(v); }
+i16v last_line(i16v v) { return repeat16<3>(v); }
 
-// The lane of one line of each unit in all its lanes.
-template <int kLine>
-lanes_t line_of_unit(lanes_t value) {
-#ifdef __AVX2__
-  constexpr int64_t kFirst = 0x0100010001000100 + kLine * 0x0202020202020202,
-                    kSecond = kFirst + 0x0808080808080808;
-  return lanes_t(
-      _mm256_shuffle_epi8(register_t(value), _mm256_setr_epi64x(kFirst, kSecond, kFirst, kSecond)));
-#else
-  return lanes_t(
-      _mm_shufflehi_epi16(_mm_shufflelo_epi16(register_t(value), kLine * 0x55), kLine * 0x55));
-#endif
+// A byte for each unit, into the elements of its lines.
+i16v spread_units(uint32_t bytes) {
+  if constexpr (kHasSsse3) {
+    return i16v(shuffle_bytes(splat<u32v>(bytes), count_from<u16v>(0) >> 2 | 0x8000));
+  } else {
+    const i16v words = unpack_low<int16_t>(u8v(u32v{bytes}));
+    const i16v twice = interleave_low(words, words);
+    return interleave_low<4>(twice, twice);
+  }
 }
-lanes_t first_line(lanes_t value) { return line_of_unit<0>(value); }
-lanes_t last_line(lanes_t value) { return line_of_unit<3>(value); }
-
-// A byte for each unit, into the lanes of its lines.
-lanes_t spread_units(uint32_t bytes) {
-#ifdef __AVX2__
-  const __m256i order = _mm256_setr_epi8(0, -1, 0, -1, 0, -1, 0, -1, 1, -1, 1, -1, 1, -1, 1, -1,  //
-                                         2, -1, 2, -1, 2, -1, 2, -1, 3, -1, 3, -1, 3, -1, 3, -1);
-  return lanes_t(_mm256_shuffle_epi8(_mm256_set1_epi32(static_cast<int>(bytes)), order));
-#else
-  __m128i value =
-      _mm_unpacklo_epi8(_mm_cvtsi32_si128(static_cast<int>(bytes)), _mm_setzero_si128());
-  value = _mm_unpacklo_epi16(value, value);
-  return lanes_t(_mm_unpacklo_epi32(value, value));
-#endif
-}
-template <int kCount>
+template <int Count>
 uint32_t load_units(const uint8_t* values) {
   uint32_t bytes = 0;
-  __builtin_memcpy(&bytes, values, kCount);
+  __builtin_memcpy(&bytes, values, Count);
   return bytes;
 }
 
 // The units that have a tC', as bits.
 uint32_t units_in_use(const uint8_t* tc, int units) {
-  const __m128i values = _mm_loadu_si128(reinterpret_cast<const __m128i*>(tc));
-  const auto first = static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpgt_epi8(values, __m128i{})));
+  const uint32_t first = byte_mask(load<i8x16>(tc) > 0);
   return (first | uint32_t{tc[16] != 0} << 16) & ((1u << units) - 1);
 }
 
-// Calls filter(first unit, mask) for groups of kGroup units that cover those in use. The last group
+// Calls filter(first unit, mask) for groups of Group units that cover those in use. The last group
 // may begin with units that have had their turn: the mask has a byte of zeros for them.
-template <int kGroup, class Filter>
-[[gnu::always_inline]] inline void for_each_group(uint32_t in_use, int units, Filter filter) {
+template <int Group, class Filter>
+void for_each_group(uint32_t in_use, int units, Filter filter) {
   while (in_use) {
     const int unit = __builtin_ctz(in_use);
-    const int first = unit < units - kGroup ? unit : units - kGroup;
+    const int first = unit < units - Group ? unit : units - Group;
     filter(first, ~uint32_t{0} << (8 * (unit - first)));
-    in_use &= ~uint32_t{0} << (first + kGroup);
+    in_use &= ~uint32_t{0} << (first + Group);
   }
 }
 
-// ---- Luma ----
+// ---- Luma ---------------------------------------------------------------------------------------
 
 // Samples p3 to q3, across the edge.
 struct luma_t {
-  lanes_t sample[8];
+  i16v sample[8];
 };
 
-// Turns 8 registers of 8 16-bit values (in each half) on their diagonal.
-void transpose(register_t (&r)[8]) {
-  register_t a[8], b[8];
+// Turns the 8 x 8 elements in each lane on their diagonal: columns to lines, or lines to columns.
+luma_t transposed(const luma_t& luma) {
+  const auto& v = luma.sample;
+  i16v a[8], b[8];
   for (int i = 0; i < 4; ++i) {
-    a[2 * i] = KQ_SIMD(unpacklo_epi16)(r[2 * i], r[2 * i + 1]);
-    a[2 * i + 1] = KQ_SIMD(unpackhi_epi16)(r[2 * i], r[2 * i + 1]);
+    a[2 * i] = interleave_low(v[2 * i], v[2 * i + 1]);
+    a[2 * i + 1] = interleave_high(v[2 * i], v[2 * i + 1]);
   }
   for (int i = 0; i < 2; ++i) {
-    b[4 * i] = KQ_SIMD(unpacklo_epi32)(a[4 * i], a[4 * i + 2]);
-    b[4 * i + 1] = KQ_SIMD(unpackhi_epi32)(a[4 * i], a[4 * i + 2]);
-    b[4 * i + 2] = KQ_SIMD(unpacklo_epi32)(a[4 * i + 1], a[4 * i + 3]);
-    b[4 * i + 3] = KQ_SIMD(unpackhi_epi32)(a[4 * i + 1], a[4 * i + 3]);
+    b[4 * i] = interleave_low<4>(a[4 * i], a[4 * i + 2]);
+    b[4 * i + 1] = interleave_high<4>(a[4 * i], a[4 * i + 2]);
+    b[4 * i + 2] = interleave_low<4>(a[4 * i + 1], a[4 * i + 3]);
+    b[4 * i + 3] = interleave_high<4>(a[4 * i + 1], a[4 * i + 3]);
   }
+  luma_t turned;
   for (int i = 0; i < 4; ++i) {
-    r[2 * i] = KQ_SIMD(unpacklo_epi64)(b[i], b[i + 4]);
-    r[2 * i + 1] = KQ_SIMD(unpackhi_epi64)(b[i], b[i + 4]);
+    turned.sample[2 * i] = interleave_low<8>(b[i], b[i + 4]);
+    turned.sample[2 * i + 1] = interleave_high<8>(b[i], b[i + 4]);
   }
+  return turned;
 }
 
-// Lines i and i + 8 of a vertical edge, 8 samples each, in the halves of a register.
-register_t load_line(const uint8_t* p3, ptrdiff_t stride, int i) {
-  const __m128i low = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p3 + i * stride));
-#ifdef __AVX2__
-  return _mm256_inserti128_si256(
-      _mm256_castsi128_si256(low),
-      _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p3 + (i + 8) * stride)), 1);
-#else
-  return low;
-#endif
+// The same for 8 x 8 bytes in four vectors, which begin with two rows interleaved byte by byte and
+// end with two columns, one behind the other.
+void transpose_pairs(u8v (&v)[4]) {
+  const u8v first_low = interleave_low<2>(v[0], v[1]), first_high = interleave_high<2>(v[0], v[1]);
+  const u8v last_low = interleave_low<2>(v[2], v[3]), last_high = interleave_high<2>(v[2], v[3]);
+  v[0] = interleave_low<4>(first_low, last_low);
+  v[1] = interleave_high<4>(first_low, last_low);
+  v[2] = interleave_low<4>(first_high, last_high);
+  v[3] = interleave_high<4>(first_high, last_high);
 }
-register_t load_line(const uint16_t* p3, ptrdiff_t stride, int i) {
-  const __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i*>(p3 + i * stride));
-#ifdef __AVX2__
-  return _mm256_inserti128_si256(
-      _mm256_castsi128_si256(low),
-      _mm_loadu_si128(reinterpret_cast<const __m128i*>(p3 + (i + 8) * stride)), 1);
-#else
-  return low;
-#endif
+
+// The 8 samples of a line of a vertical edge; the second lane belongs to the line 8 further down.
+template <class V, class S>
+V load_line(const S* q0, ptrdiff_t stride, int line) {
+  const S* const p3 = q0 - 4 + line * stride;
+  return load_lanes<V, 8 * sizeof(S)>(p3, p3 + 8 * stride);
+}
+template <class S, class V>
+void store_line(S* q0, ptrdiff_t stride, int line, V samples) {
+  S* const p3 = q0 - 4 + line * stride;
+  store_lanes<8 * sizeof(S)>(p3, p3 + 8 * stride, samples);
 }
 
 luma_t load_vertical(const uint8_t* q0, ptrdiff_t stride) {
-  register_t pairs[4];  // of lines, byte by byte
+  u8v pairs[4];
   for (int i = 0; i < 4; ++i) {
-    pairs[i] = KQ_SIMD(unpacklo_epi8)(load_line(q0 - 4, stride, 2 * i),
-                                      load_line(q0 - 4, stride, 2 * i + 1));
+    pairs[i] =
+        interleave_low(load_line<u8v>(q0, stride, 2 * i), load_line<u8v>(q0, stride, 2 * i + 1));
   }
-  const register_t first_low = KQ_SIMD(unpacklo_epi16)(pairs[0], pairs[1]);
-  const register_t first_high = KQ_SIMD(unpackhi_epi16)(pairs[0], pairs[1]);
-  const register_t last_low = KQ_SIMD(unpacklo_epi16)(pairs[2], pairs[3]);
-  const register_t last_high = KQ_SIMD(unpackhi_epi16)(pairs[2], pairs[3]);
-  const register_t columns[4] = {KQ_SIMD(unpacklo_epi32)(first_low, last_low),
-                                 KQ_SIMD(unpackhi_epi32)(first_low, last_low),
-                                 KQ_SIMD(unpacklo_epi32)(first_high, last_high),
-                                 KQ_SIMD(unpackhi_epi32)(first_high, last_high)};
+  transpose_pairs(pairs);
   luma_t luma;
-  const register_t zero = {};
   for (int i = 0; i < 4; ++i) {
-    luma.sample[2 * i] = lanes_t(KQ_SIMD(unpacklo_epi8)(columns[i], zero));
-    luma.sample[2 * i + 1] = lanes_t(KQ_SIMD(unpackhi_epi8)(columns[i], zero));
+    luma.sample[2 * i] = unpack_low<int16_t>(pairs[i]);
+    luma.sample[2 * i + 1] = unpack_high<int16_t>(pairs[i]);
   }
   return luma;
 }
 luma_t load_vertical(const uint16_t* q0, ptrdiff_t stride) {
-  register_t lines[8];
-  for (int i = 0; i < 8; ++i) lines[i] = load_line(q0 - 4, stride, i);
-  transpose(lines);
-  luma_t luma;
-  for (int i = 0; i < 8; ++i) luma.sample[i] = lanes_t(lines[i]);
-  return luma;
+  luma_t lines;
+  for (int i = 0; i < 8; ++i) lines.sample[i] = load_line<i16v>(q0, stride, i);
+  return transposed(lines);
 }
 
+// Two vectors of 8-bit samples, interleaved.
+u8v byte_pairs(i16v first, i16v second) { return u8v(u16v(first) | u16v(second) << 8); }
+
 void store_vertical(uint8_t* q0, ptrdiff_t stride, const luma_t& luma) {
-  register_t pairs[4];  // of columns, byte by byte
+  u8v pairs[4];
+  for (int i = 0; i < 4; ++i) pairs[i] = byte_pairs(luma.sample[2 * i], luma.sample[2 * i + 1]);
+  transpose_pairs(pairs);
   for (int i = 0; i < 4; ++i) {
-    pairs[i] = register_t(luma.sample[2 * i] | (luma.sample[2 * i + 1] << 8));
-  }
-  const register_t left_low = KQ_SIMD(unpacklo_epi16)(pairs[0], pairs[1]);
-  const register_t left_high = KQ_SIMD(unpackhi_epi16)(pairs[0], pairs[1]);
-  const register_t right_low = KQ_SIMD(unpacklo_epi16)(pairs[2], pairs[3]);
-  const register_t right_high = KQ_SIMD(unpackhi_epi16)(pairs[2], pairs[3]);
-  const register_t lines[4] = {KQ_SIMD(unpacklo_epi32)(left_low, right_low),
-                               KQ_SIMD(unpackhi_epi32)(left_low, right_low),
-                               KQ_SIMD(unpacklo_epi32)(left_high, right_high),
-                               KQ_SIMD(unpackhi_epi32)(left_high, right_high)};
-  const auto store = [&](int line, __m128i two_lines) {
-    uint8_t* const to = q0 - 4 + line * stride;
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), two_lines);
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(to + stride),
-                     _mm_unpackhi_epi64(two_lines, two_lines));
-  };
-  for (int i = 0; i < 4; ++i) {
-#ifdef __AVX2__
-    store(2 * i, _mm256_castsi256_si128(lines[i]));
-    store(2 * i + 8, _mm256_extracti128_si256(lines[i], 1));
-#else
-    store(2 * i, lines[i]);
-#endif
+    for (int half = 0; half < kLanes; ++half) {
+      const u8x16 lines = lane(pairs[i], half);
+      store_line(q0, stride, 8 * half + 2 * i, lines);
+      store_line(q0, stride, 8 * half + 2 * i + 1, interleave_high<8>(lines, lines));
+    }
   }
 }
 void store_vertical(uint16_t* q0, ptrdiff_t stride, const luma_t& luma) {
-  register_t lines[8];
-  for (int i = 0; i < 8; ++i) lines[i] = register_t(luma.sample[i]);
-  transpose(lines);
-  for (int i = 0; i < 8; ++i) {
-    __m128i* const to = reinterpret_cast<__m128i*>(q0 - 4 + i * stride);
-#ifdef __AVX2__
-    _mm_storeu_si128(to, _mm256_castsi256_si128(lines[i]));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(q0 - 4 + (i + 8) * stride),
-                     _mm256_extracti128_si256(lines[i], 1));
-#else
-    _mm_storeu_si128(to, lines[i]);
-#endif
-  }
+  const luma_t lines = transposed(luma);
+  for (int i = 0; i < 8; ++i) store_line(q0, stride, i, lines.sample[i]);
 }
-
-lanes_t load_row(const uint8_t* row) {
-#ifdef __AVX2__
-  return lanes_t(_mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(row))));
-#else
-  return lanes_t(_mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(row)),
-                                   _mm_setzero_si128()));
-#endif
-}
-lanes_t load_row(const uint16_t* row) {
-  lanes_t value;
-  __builtin_memcpy(&value, row, sizeof value);
-  return value;
-}
-void store_row(uint8_t* row, lanes_t value) {
-#ifdef __AVX2__
-  const __m256i v = register_t(value);
-  _mm_storeu_si128(reinterpret_cast<__m128i*>(row),
-                   _mm_packus_epi16(_mm256_castsi256_si128(v), _mm256_extracti128_si256(v, 1)));
-#else
-  _mm_storel_epi64(reinterpret_cast<__m128i*>(row),
-                   _mm_packus_epi16(__m128i(value), __m128i(value)));
-#endif
-}
-void store_row(uint16_t* row, lanes_t value) { __builtin_memcpy(row, &value, sizeof value); }
 
 template <class S>
 luma_t load_horizontal(const S* q0, ptrdiff_t stride) {
   luma_t luma;
-  for (int i = 0; i < 8; ++i) luma.sample[i] = load_row(q0 + (i - 4) * stride);
+  for (int i = 0; i < 8; ++i) luma.sample[i] = load_widened<i16v>(q0 + (i - 4) * stride);
   return luma;
 }
 template <class S>
 void store_horizontal(S* q0, ptrdiff_t stride, const luma_t& luma) {
-  for (int i = 1; i < 7; ++i) store_row(q0 + (i - 4) * stride, luma.sample[i]);
+  for (int i = 1; i < 7; ++i) store_narrowed(q0 + (i - 4) * stride, luma.sample[i]);
 }
 
-// Filters the lines of kUnits units; false when none of them changes.
-[[gnu::always_inline]] inline bool filter_luma(luma_t& luma, lanes_t tc, lanes_t beta,
-                                               lanes_t max) {
-  lanes_t(&s)[8] = luma.sample;
-  const lanes_t p3 = s[0], p2 = s[1], p1 = s[2], p0 = s[3];
-  const lanes_t q0 = s[4], q1 = s[5], q2 = s[6], q3 = s[7];
+// Filters the lines of kLumaUnits units; false when none of them changes.
+bool filter_luma(luma_t& luma, i16v tc, i16v beta, i16v largest) {
+  i16v(&s)[8] = luma.sample;
+  const i16v p3 = s[0], p2 = s[1], p1 = s[2], p0 = s[3];
+  const i16v q0 = s[4], q1 = s[5], q2 = s[6], q3 = s[7];
 
-  const lanes_t activity_p = absolute(p2 - p1 - p1 + p0);
-  const lanes_t activity_q = absolute(q2 - q1 - q1 + q0);
-  const lanes_t activity = add_saturated(activity_p, activity_q);
-  const lanes_t filtered =
+  const i16v activity_p = absolute(p2 - p1 - p1 + p0);
+  const i16v activity_q = absolute(q2 - q1 - q1 + q0);
+  const i16v activity = add_saturated(activity_p, activity_q);
+  const i16v filtered =
       (add_saturated(first_line(activity), last_line(activity)) < beta) & (tc > 0);
   if (!any(filtered)) return false;
 
-  const lanes_t flat = (add_saturated(activity, activity) < (beta >> 2)) &
-                       (add_saturated(absolute(p3 - p0), absolute(q0 - q3)) < (beta >> 3)) &
-                       (absolute(p0 - q0) < ((5 * tc + 1) >> 1));
-  const lanes_t strong = filtered & first_line(flat) & last_line(flat);
-  const lanes_t normal = filtered & ~strong;
+  const i16v flat = (add_saturated(activity, activity) < (beta >> 2)) &
+                    (add_saturated(absolute(p3 - p0), absolute(q0 - q3)) < (beta >> 3)) &
+                    (absolute(p0 - q0) < ((5 * tc + 1) >> 1));
+  const i16v strong = filtered & first_line(flat) & last_line(flat);
+  const i16v normal = filtered & ~strong;
 
   if (any(normal)) {
-    const lanes_t a = q0 - p0;
-    const lanes_t b = q1 - p1;
+    const i16v a = q0 - p0;
+    const i16v b = q1 - p1;
     // (9 * a - 3 * b + 8) >> 4
-    lanes_t delta = (a + 1 + ((((a - b) >> 1) - b) >> 2)) >> 1;
-    const lanes_t changed = normal & (absolute(delta) < 10 * tc);
-    delta = clip(-tc, tc, delta) & changed;
-    const lanes_t zero = {};
-    s[3] = clip(zero, max, p0 + delta);
-    s[4] = clip(zero, max, q0 - delta);
-    const lanes_t half = tc >> 1;
-    const lanes_t inner_limit = (beta + (beta >> 1)) >> 3;
-    const lanes_t inner_p =
+    i16v delta = (a + 1 + ((((a - b) >> 1) - b) >> 2)) >> 1;
+    const i16v changed = normal & (absolute(delta) < 10 * tc);
+    delta = clamp(delta, -tc, tc) & changed;
+    const i16v zero = {};
+    s[3] = clamp(p0 + delta, zero, largest);
+    s[4] = clamp(q0 - delta, zero, largest);
+    const i16v half = tc >> 1;
+    const i16v inner_limit = (beta + (beta >> 1)) >> 3;
+    const i16v inner_p =
         changed & (add_saturated(first_line(activity_p), last_line(activity_p)) < inner_limit);
-    const lanes_t inner_q =
+    const i16v inner_q =
         changed & (add_saturated(first_line(activity_q), last_line(activity_q)) < inner_limit);
-    s[2] = clip(zero, max, p1 + (clip(-half, half, (average(p2, p0) - p1 + delta) >> 1) & inner_p));
-    s[5] = clip(zero, max, q1 + (clip(-half, half, (average(q2, q0) - q1 - delta) >> 1) & inner_q));
+    const auto inner = [&](i16v a2, i16v a1, i16v a0, i16v step, i16v mask) {
+      const i16v middle = i16v(average(u16v(a2), u16v(a0)));
+      return clamp(a1 + (clamp((middle - a1 + step) >> 1, -half, half) & mask), zero, largest);
+    };
+    s[2] = inner(p2, p1, p0, delta, inner_p);
+    s[5] = inner(q2, q1, q0, -delta, inner_q);
   }
   if (any(strong)) {
-    const lanes_t limit = 2 * tc;
+    const i16v limit = 2 * tc;
     // Sums of four samples need all 16 bits, so shifts are unsigned.
-    const auto filter = [&](lanes_t a3, lanes_t a2, lanes_t a1, lanes_t a0, lanes_t b0, lanes_t b1,
-                            lanes_t& out2, lanes_t& out1, lanes_t& out0) {
-      const ulanes_t three = ulanes_t(a1) + ulanes_t(a0) + ulanes_t(b0);
-      const ulanes_t four = three + ulanes_t(a2);
-      const ulanes_t new0 = (three + ((ulanes_t(a2) + ulanes_t(b1) + 4) >> 1)) >> 2;
-      const ulanes_t new1 = (four + 2) >> 2;
-      const ulanes_t new2 = ((four >> 1) + 2 + ulanes_t(a3) + ulanes_t(a2)) >> 2;
-      out0 = choose(strong, clip(a0 - limit, a0 + limit, lanes_t(new0)), out0);
-      out1 = choose(strong, clip(a1 - limit, a1 + limit, lanes_t(new1)), out1);
-      out2 = choose(strong, clip(a2 - limit, a2 + limit, lanes_t(new2)), out2);
+    const auto filter = [&](i16v a3, i16v a2, i16v a1, i16v a0, i16v b0, i16v b1, i16v& out2,
+                            i16v& out1, i16v& out0) {
+      const u16v three = u16v(a1) + u16v(a0) + u16v(b0);
+      const u16v four = three + u16v(a2);
+      const u16v new0 = (three + ((u16v(a2) + u16v(b1) + 4) >> 1)) >> 2;
+      const u16v new1 = (four + 2) >> 2;
+      const u16v new2 = ((four >> 1) + 2 + u16v(a3) + u16v(a2)) >> 2;
+      out0 = select(strong, clamp(i16v(new0), a0 - limit, a0 + limit), out0);
+      out1 = select(strong, clamp(i16v(new1), a1 - limit, a1 + limit), out1);
+      out2 = select(strong, clamp(i16v(new2), a2 - limit, a2 + limit), out2);
     };
     filter(p3, p2, p1, p0, q0, q1, s[1], s[2], s[3]);
     filter(q3, q2, q1, q0, p0, p1, s[6], s[5], s[4]);
@@ -321,26 +219,26 @@ void store_horizontal(S* q0, ptrdiff_t stride, const luma_t& luma) {
 }
 
 template <class S, edge_direction D>
-void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, int units,
-               int bit_depth) {
+[[gnu::flatten]] void deblock_edge_filter_luma(S* q0, ptrdiff_t stride, const uint8_t* tc,
+                                               const uint8_t* beta, int units, int bit_depth) {
   constexpr bool kVertical = D == EDGE_VERTICAL;
   const ptrdiff_t unit_step = kVertical ? 4 * stride : 4;
-  if (units < kUnits) {
+  if (units < kLumaUnits) {
     for (int i = 0; i < units; ++i) {
       if (!tc[i]) continue;
       deblock_luma_unit(q0 + i * unit_step, kVertical ? 1 : stride, kVertical ? stride : 1, tc[i],
-                        beta[i], SIDES_BOTH, bit_depth);
+                        beta[i], kBothSides, bit_depth);
     }
     return;
   }
   const int shift = sizeof(S) == 1 ? 0 : bit_depth - 8;
-  const lanes_t max = everywhere((256 << shift) - 1);
-  for_each_group<kUnits>(units_in_use(tc, units), units, [&](int first, uint32_t mask) {
-    const lanes_t group_tc = spread_units(load_units<kUnits>(tc + first) & mask) << shift;
-    const lanes_t group_beta = spread_units(load_units<kUnits>(beta + first)) << shift;
+  const i16v largest = splat<i16v>((256 << shift) - 1);
+  for_each_group<kLumaUnits>(units_in_use(tc, units), units, [&](int first, uint32_t mask) {
+    const i16v group_tc = spread_units(load_units<kLumaUnits>(tc + first) & mask) << shift;
+    const i16v group_beta = spread_units(load_units<kLumaUnits>(beta + first)) << shift;
     S* const group = q0 + first * unit_step;
     luma_t luma = kVertical ? load_vertical(group, stride) : load_horizontal(group, stride);
-    if (filter_luma(luma, group_tc, group_beta, max)) {
+    if (filter_luma(luma, group_tc, group_beta, largest)) {
       if (kVertical) {
         store_vertical(group, stride, luma);
       } else {
@@ -350,151 +248,110 @@ void luma_edge(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta, 
   });
 }
 
-// ---- Chroma: 4 units of 2 lines at a time, and a plane in each 128 bits of a register ----
+// ---- Chroma: 4 units of 2 lines at a time, and a plane in each lane -----------------------------
 
 constexpr int kChromaUnits = 4;
-constexpr int kPlanes = kLanes / 8;
 
-template <class Half>
-[[gnu::always_inline]] inline register_t from_planes(Half half) {
-#ifdef __AVX2__
-  return _mm256_inserti128_si256(_mm256_castsi128_si256(half(0)), half(1), 1);
-#else
-  return half(0);
-#endif
-}
-__m128i of_plane(register_t value, [[maybe_unused]] int plane) {
-#ifdef __AVX2__
-  return plane == 0 ? _mm256_castsi256_si128(value) : _mm256_extracti128_si256(value, 1);
-#else
-  return value;
-#endif
-}
-
-template <int kBytes>
-__m128i load_bytes(const void* from) {
-  if constexpr (kBytes == 4)
-    return _mm_cvtsi32_si128(static_cast<int>(load_units<4>(static_cast<const uint8_t*>(from))));
-  if constexpr (kBytes == 8) return _mm_loadl_epi64(static_cast<const __m128i*>(from));
-  if constexpr (kBytes == 16) return _mm_loadu_si128(static_cast<const __m128i*>(from));
+// Count samples of each plane, from so far behind its q0.
+template <int Count, class S>
+vec<S> load_planes(S* const* q0, ptrdiff_t offset) {
+  return load_lanes<vec<S>, Count * sizeof(S)>(q0[0] + offset, q0[kLanes - 1] + offset);
 }
 
 struct chroma_t {
-  lanes_t p1, p0, q0, q1;
+  i16v p1, p0, q0, q1;
 };
 
 template <class S>
-[[gnu::always_inline]] inline chroma_t load_chroma_vertical(S* const* q0, ptrdiff_t stride) {
-  const auto line = [&](int i) {
-    return from_planes(
-        [&](int plane) { return load_bytes<4 * sizeof(S)>(q0[plane] - 2 + i * stride); });
-  };
-  register_t pairs[4];
-  for (int i = 0; i < 4; ++i) {
-    pairs[i] = sizeof(S) == 1 ? KQ_SIMD(unpacklo_epi8)(line(2 * i), line(2 * i + 1))
-                              : KQ_SIMD(unpacklo_epi16)(line(2 * i), line(2 * i + 1));
-  }
+chroma_t load_chroma_vertical(S* const* q0, ptrdiff_t stride) {
+  const auto line = [&](int i) { return load_planes<4>(q0, i * stride - 2); };
+  vec<S> pairs[4];
+  for (int i = 0; i < 4; ++i) pairs[i] = interleave_low(line(2 * i), line(2 * i + 1));
   if constexpr (sizeof(S) == 1) {
-    const register_t first = KQ_SIMD(unpacklo_epi16)(pairs[0], pairs[1]);
-    const register_t last = KQ_SIMD(unpacklo_epi16)(pairs[2], pairs[3]);
-    const register_t p = KQ_SIMD(unpacklo_epi32)(first, last);
-    const register_t q = KQ_SIMD(unpackhi_epi32)(first, last);
-    const register_t zero = {};
-    return {lanes_t(KQ_SIMD(unpacklo_epi8)(p, zero)), lanes_t(KQ_SIMD(unpackhi_epi8)(p, zero)),
-            lanes_t(KQ_SIMD(unpacklo_epi8)(q, zero)), lanes_t(KQ_SIMD(unpackhi_epi8)(q, zero))};
+    const u8v first = interleave_low<2>(pairs[0], pairs[1]);
+    const u8v last = interleave_low<2>(pairs[2], pairs[3]);
+    const u8v p = interleave_low<4>(first, last), q = interleave_high<4>(first, last);
+    return {unpack_low<int16_t>(p), unpack_high<int16_t>(p), unpack_low<int16_t>(q),
+            unpack_high<int16_t>(q)};
   } else {
-    const register_t p_first = KQ_SIMD(unpacklo_epi32)(pairs[0], pairs[1]);
-    const register_t p_last = KQ_SIMD(unpacklo_epi32)(pairs[2], pairs[3]);
-    const register_t q_first = KQ_SIMD(unpackhi_epi32)(pairs[0], pairs[1]);
-    const register_t q_last = KQ_SIMD(unpackhi_epi32)(pairs[2], pairs[3]);
-    return {lanes_t(KQ_SIMD(unpacklo_epi64)(p_first, p_last)),
-            lanes_t(KQ_SIMD(unpackhi_epi64)(p_first, p_last)),
-            lanes_t(KQ_SIMD(unpacklo_epi64)(q_first, q_last)),
-            lanes_t(KQ_SIMD(unpackhi_epi64)(q_first, q_last))};
+    const i16v p_first = i16v(interleave_low<4>(pairs[0], pairs[1]));
+    const i16v p_last = i16v(interleave_low<4>(pairs[2], pairs[3]));
+    const i16v q_first = i16v(interleave_high<4>(pairs[0], pairs[1]));
+    const i16v q_last = i16v(interleave_high<4>(pairs[2], pairs[3]));
+    return {interleave_low<8>(p_first, p_last), interleave_high<8>(p_first, p_last),
+            interleave_low<8>(q_first, q_last), interleave_high<8>(q_first, q_last)};
   }
 }
 
 template <class S>
-[[gnu::always_inline]] inline void store_chroma_vertical(S* const* q0, ptrdiff_t stride,
-                                                         const chroma_t& c) {
-  // The 4 samples of each line side by side; each plane has 4 / sizeof(S) lines in a register.
-  constexpr int kRegisters = 2 * sizeof(S), kLines = 8 / kRegisters;
-  register_t lines[kRegisters];
+void store_chroma_vertical(S* const* q0, ptrdiff_t stride, const chroma_t& c) {
+  // An element holds the 4 samples of a line.
+  using line_t = std::conditional_t<sizeof(S) == 1, uint32_t, uint64_t>;
+  constexpr int kLines = 16 / sizeof(line_t);  // in a lane
+  vec<line_t> lines[8 / kLines];
+  const auto join_sides = [](vec<line_t>* to, auto p, auto q) {
+    to[0] = as<line_t>(interleave_low<2 * sizeof(S)>(p, q));
+    to[1] = as<line_t>(interleave_high<2 * sizeof(S)>(p, q));
+  };
   if constexpr (sizeof(S) == 1) {
-    const register_t p = register_t(c.p1 | (c.p0 << 8)), q = register_t(c.q0 | (c.q1 << 8));
-    lines[0] = KQ_SIMD(unpacklo_epi16)(p, q);
-    lines[1] = KQ_SIMD(unpackhi_epi16)(p, q);
+    join_sides(lines, byte_pairs(c.p1, c.p0), byte_pairs(c.q0, c.q1));
   } else {
-    const auto both = [&](register_t* to, register_t p, register_t q) {
-      to[0] = KQ_SIMD(unpacklo_epi32)(p, q);
-      to[1] = KQ_SIMD(unpackhi_epi32)(p, q);
-    };
-    const register_t p1 = register_t(c.p1), p0 = register_t(c.p0), q = register_t(c.q0),
-                     q1 = register_t(c.q1);
-    both(lines, KQ_SIMD(unpacklo_epi16)(p1, p0), KQ_SIMD(unpacklo_epi16)(q, q1));
-    both(lines + 2, KQ_SIMD(unpackhi_epi16)(p1, p0), KQ_SIMD(unpackhi_epi16)(q, q1));
+    join_sides(lines, interleave_low(c.p1, c.p0), interleave_low(c.q0, c.q1));
+    join_sides(lines + 2, interleave_high(c.p1, c.p0), interleave_high(c.q0, c.q1));
   }
-  for (int plane = 0; plane < kPlanes; ++plane) {
+  for (int plane = 0; plane < kLanes; ++plane) {
     for (int i = 0; i < 8; ++i) {
-      const __m128i some = of_plane(lines[i / kLines], plane);
-      using quarters_t = int32_t __attribute__((vector_size(16)));
-      const int64_t line = sizeof(S) == 1 ? quarters_t(some)[i % kLines] : some[i % 2];
-      __builtin_memcpy(q0[plane] - 2 + i * stride, &line, 4 * sizeof(S));
+      const line_t line = lane(lines[i / kLines], plane)[i % kLines];
+      __builtin_memcpy(q0[plane] - 2 + i * stride, &line, sizeof(line));
     }
   }
 }
 
 template <class S>
-[[gnu::always_inline]] inline chroma_t load_chroma_horizontal(S* const* q0, ptrdiff_t stride) {
+chroma_t load_chroma_horizontal(S* const* q0, ptrdiff_t stride) {
   const auto row = [&](int i) {
-    const register_t samples =
-        from_planes([&](int plane) { return load_bytes<8 * sizeof(S)>(q0[plane] + i * stride); });
-    return lanes_t(sizeof(S) == 1 ? KQ_SIMD(unpacklo_epi8)(samples, register_t{}) : samples);
+    const vec<S> samples = load_planes<8>(q0, i * stride);
+    return i16v(sizeof(S) == 1 ? interleave_low(samples, vec<S>{}) : samples);
   };
   return {row(-2), row(-1), row(0), row(1)};
 }
 
 template <class S>
-[[gnu::always_inline]] inline void store_chroma_horizontal(S* const* q0, ptrdiff_t stride,
-                                                           const chroma_t& c) {
-  for (int i = -1; i <= 0; ++i) {
-    register_t row = register_t(i < 0 ? c.p0 : c.q0);
-    if constexpr (sizeof(S) == 1) row = KQ_SIMD(packus_epi16)(row, row);
-    for (int plane = 0; plane < kPlanes; ++plane) {
-      const __m128i samples = of_plane(row, plane);
-      __builtin_memcpy(q0[plane] + i * stride, &samples, 8 * sizeof(S));
-    }
-  }
+void store_chroma_horizontal(S* const* q0, ptrdiff_t stride, const chroma_t& c) {
+  const auto put = [&](ptrdiff_t offset, i16v row) {
+    if constexpr (sizeof(S) == 1) row = i16v(pack<uint8_t>(row, row));
+    store_lanes<8 * sizeof(S)>(q0[0] + offset, q0[kLanes - 1] + offset, row);
+  };
+  put(-stride, c.p0);
+  put(0, c.q0);
 }
 
 template <class S, edge_direction D>
-[[gnu::always_inline]] inline void filter_chroma(S* const* q0, ptrdiff_t stride, const uint32_t* tc,
-                                                 int shift) {
-  register_t limits =
-      from_planes([&](int plane) { return _mm_cvtsi32_si128(static_cast<int>(tc[plane])); });
-  limits = KQ_SIMD(unpacklo_epi8)(limits, register_t{});
-  const lanes_t limit = lanes_t(KQ_SIMD(unpacklo_epi16)(limits, limits)) << shift;
-  const lanes_t zero = {}, max = everywhere((256 << shift) - 1);
+void filter_chroma(S* const* q0, ptrdiff_t stride, const uint32_t* tc, int shift) {
+  const i16v by_unit = unpack_low<int16_t>(load_lanes<u8v, 4>(tc, tc + kLanes - 1));
+  const i16v limit = interleave_low(by_unit, by_unit) << shift;
+  const i16v zero = {}, largest = splat<i16v>((256 << shift) - 1);
 
   chroma_t c =
       D == EDGE_VERTICAL ? load_chroma_vertical(q0, stride) : load_chroma_horizontal(q0, stride);
   // (4 * (q0 - p0) + p1 - q1 + 4) >> 3
-  const lanes_t delta = clip(-limit, limit, (c.q0 - c.p0 + ((c.p1 - c.q1 + 4) >> 2)) >> 1);
-  c.p0 = clip(zero, max, c.p0 + delta);
-  c.q0 = clip(zero, max, c.q0 - delta);
+  const i16v delta = clamp((c.q0 - c.p0 + ((c.p1 - c.q1 + 4) >> 2)) >> 1, -limit, limit);
+  c.p0 = clamp(c.p0 + delta, zero, largest);
+  c.q0 = clamp(c.q0 - delta, zero, largest);
   D == EDGE_VERTICAL ? store_chroma_vertical(q0, stride, c)
                      : store_chroma_horizontal(q0, stride, c);
 }
 
 template <class S, edge_direction D>
-void chroma_edge(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb, const uint8_t* tc_cr,
-                 int units, int bit_depth) {
+[[gnu::flatten]] void deblock_edge_filter_chroma(S* q0_cb, S* q0_cr, ptrdiff_t stride,
+                                                 const uint8_t* tc_cb, const uint8_t* tc_cr,
+                                                 int units, int bit_depth) {
   const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
   const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
   if (units < kChromaUnits) {
     for (int i = 0; i < units; ++i) {
-      deblock_chroma_unit(q0_cb + 2 * i * along, across, along, tc_cb[i], SIDES_BOTH, bit_depth);
-      deblock_chroma_unit(q0_cr + 2 * i * along, across, along, tc_cr[i], SIDES_BOTH, bit_depth);
+      deblock_chroma_unit(q0_cb + 2 * i * along, across, along, tc_cb[i], kBothSides, bit_depth);
+      deblock_chroma_unit(q0_cr + 2 * i * along, across, along, tc_cr[i], kBothSides, bit_depth);
     }
     return;
   }
@@ -503,19 +360,18 @@ void chroma_edge(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb, con
     S* const q0[2] = {q0_cb + 2 * first * along, q0_cr + 2 * first * along};
     const uint32_t tc[2] = {load_units<kChromaUnits>(tc_cb + first) & mask,
                             load_units<kChromaUnits>(tc_cr + first) & mask};
-    for (int plane = 0; plane < 2; plane += kPlanes) {
+    for (int plane = 0; plane < 2; plane += kLanes) {
       filter_chroma<S, D>(q0 + plane, stride, tc + plane, sizeof(S) == 1 ? 0 : bit_depth - 8);
     }
   });
 }
 
 template <class S>
-void install(deblock_kernels_t<S>& table) {
-  table = {{luma_edge<S, EDGE_VERTICAL>, luma_edge<S, EDGE_HORIZONTAL>},
-           {chroma_edge<S, EDGE_VERTICAL>, chroma_edge<S, EDGE_HORIZONTAL>}};
-}
+constexpr deblock_kernels_t<S> kVectorKernels = {
+    {deblock_edge_filter_luma<S, EDGE_VERTICAL>, deblock_edge_filter_luma<S, EDGE_HORIZONTAL>},
+    {deblock_edge_filter_chroma<S, EDGE_VERTICAL>, deblock_edge_filter_chroma<S, EDGE_HORIZONTAL>}};
 
-#undef KQ_SIMD
+void install() { deblock_kernel_table = {kVectorKernels<uint8_t>, kVectorKernels<uint16_t>}; }
 
 }  // namespace
 }  // namespace dec_hevc_core

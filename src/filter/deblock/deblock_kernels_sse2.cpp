@@ -2,9 +2,6 @@
 
 namespace dec_hevc_core {
 
-void install_deblock_kernels_sse2() {
-  install(deblock_kernel_table_8bit);
-  install(deblock_kernel_table_16bit);
-}
+void install_deblock_kernels_sse2() { install(); }
 
 }  // namespace dec_hevc_core

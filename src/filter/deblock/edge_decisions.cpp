@@ -10,16 +10,16 @@ namespace dec_hevc_core {
 namespace {
 
 // By Q, the clipped sum of QP and offset.
-constexpr uint8_t kBeta[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,
-                               0,  0,  0,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
-                               16, 17, 18, 20, 22, 24, 26, 28, 30, 32, 34, 36, 38,
-                               40, 42, 44, 46, 48, 50, 52, 54, 56, 58, 60, 62, 64};
-constexpr uint8_t kTc[54] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  0,  0,  0,
-                             1, 1, 1, 1, 1, 1, 1, 1, 1, 2,  2,  2,  2,  3,  3,  3,  3,  4,
-                             4, 4, 5, 5, 6, 6, 7, 8, 9, 10, 11, 13, 14, 16, 18, 20, 22, 24};
+constexpr uint8_t beta_table[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,
+                                    0,  0,  0,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
+                                    16, 17, 18, 20, 22, 24, 26, 28, 30, 32, 34, 36, 38,
+                                    40, 42, 44, 46, 48, 50, 52, 54, 56, 58, 60, 62, 64};
+constexpr uint8_t tc_table[54] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  0,  0,  0,
+                                  1, 1, 1, 1, 1, 1, 1, 1, 1, 2,  2,  2,  2,  3,  3,  3,  3,  4,
+                                  4, 4, 5, 5, 6, 6, 7, 8, 9, 10, 11, 13, 14, 16, 18, 20, 22, 24};
 
-uint8_t tc_prime(int q) { return kTc[std::clamp(q, 0, 53)]; }
-uint8_t beta_prime(int q) { return kBeta[std::clamp(q, 0, 51)]; }
+uint8_t tc_prime(int q) { return tc_table[std::clamp(q, 0, 53)]; }
+uint8_t beta_prime(int q) { return beta_table[std::clamp(q, 0, 51)]; }
 
 // The step from a corner_ctb to the one before it, across edges of that direction and along them.
 template <edge_direction D>
@@ -46,8 +46,8 @@ uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int
   if (p_slice.is_intra() || q_slice.is_intra()) return mark;
   const int far_first = D == EDGE_VERTICAL ? size - 1 : 1 - size;
   for (int i = 0; i < size; i += 4) {
-    mark |= motion_edges<D>(load_along<D>(tree.far_borders(p), far_first, i),
-                            load_along<D>(tree.near_borders(q), 0, i))
+    mark |= deblock_motion_differs<D>(load_along<D>(tree.far_borders(p), far_first, i),
+                                      load_along<D>(tree.near_borders(q), 0, i))
             << i;
   }
   return mark;
@@ -92,9 +92,9 @@ bool set_exemptions(edge_row_t& row, const uint8_t* cu_info, const block_sides_t
   for (int side = sides.first; side < sides.end; ++side) {
     const uint8_t* const q = cu_info + (sides.records + side * sides.along);
     const unsigned changing =
-        (q[-sides.across] & CU_FILTER_EXEMPT ? 0 : SIDE_P) | (q[0] & CU_FILTER_EXEMPT ? 0 : SIDE_Q);
+        (q[-sides.across] & CU_FILTER_EXEMPT ? 0 : kSideP) | (q[0] & CU_FILTER_EXEMPT ? 0 : kSideQ);
     row.sides[2 * side] = row.sides[2 * side + 1] = static_cast<uint8_t>(changing);
-    exempt |= changing != SIDES_BOTH;
+    exempt |= changing != kBothSides;
   }
   return exempt;
 }

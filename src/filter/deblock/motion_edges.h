@@ -9,7 +9,7 @@ namespace dec_hevc_core {
 // or by vectors an integer sample or more apart. Which list names a picture doesn't matter. The
 // bits go along the edge: down a vertical one, where the units of a line count upwards.
 template <edge_direction D>
-unsigned motion_edges(const motion_quad_t& p, const motion_quad_t& q) {
+unsigned deblock_motion_differs(const motion_quad_t& p, const motion_quad_t& q) {
   // Not 0 where a component differs by 4 or more.
   const auto apart = [](__m128i a, __m128i b) {
     return _mm_subs_epu16(_mm_add_epi16(_mm_subs_epi16(a, b), _mm_set1_epi16(3)),

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "filter/ctu_filter.h"
 #include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
@@ -16,7 +15,8 @@ int scaled_offset(int offset, int bit_depth) {
 int sign(int value) { return (value > 0) - (value < 0); }
 
 template <class S>
-void edge(const sao_region_t<S>& region, const sao_params_t& params, ptrdiff_t neighbour) {
+void sao_edge_offsets_and_apply(const sao_region_t<S>& region, const sao_params_t& params,
+                                ptrdiff_t neighbour) {
   auto [to, from, to_stride, from_stride, width, height, bit_depth] = region;
   const int max = (1 << bit_depth) - 1;
   const int8_t* const value = params.SaoOffsetVal;
@@ -32,7 +32,7 @@ void edge(const sao_region_t<S>& region, const sao_params_t& params, ptrdiff_t n
 }
 
 template <class S>
-void band(const sao_region_t<S>& region, const sao_params_t& params) {
+void sao_band_offsets_and_apply(const sao_region_t<S>& region, const sao_params_t& params) {
   auto [to, from, to_stride, from_stride, width, height, bit_depth] = region;
   const int max = (1 << bit_depth) - 1;
   int by_band[32] = {};
@@ -55,7 +55,8 @@ void copy(const sao_region_t<S>& region) {
 }
 
 template <class S>
-constexpr sao_kernels_t<S> kPlainKernels = {edge<S>, band<S>, copy<S>};
+constexpr sao_kernels_t<S> kPlainKernels = {sao_edge_offsets_and_apply<S>,
+                                            sao_band_offsets_and_apply<S>, copy<S>};
 
 }  // namespace
 

@@ -39,7 +39,9 @@ const sao_kernels_t<S>& sao_kernel_table() {
   }
 }
 
-// Put the kernels for those instructions into the tables.
+void init_sao_kernels();
+
+// For init_sao_kernels: the vector kernels of each level.
 void install_sao_kernels_ssse3();
 void install_sao_kernels_avx2();
 
