@@ -72,7 +72,7 @@ struct residual_stream {
     std::mt19937 random(1);
     std::exponential_distribution<double> laplace(1);
     cabac_t cabac;
-    cabac.init_contexts(0, 30);
+    cabac_init_contexts(cabac, 0, 30);
     encoder.contexts = cabac.contexts;
     first_contexts = cabac.contexts;
     const residual_switches switches = {true, false, false};
@@ -116,7 +116,8 @@ void residual_decode(benchmark::State& state, double strength) {
   cabac_t cabac;
   for (auto _ : state) {
     cabac.contexts = stream.first_contexts;
-    cabac.start(stream.encoder.bytes.data(), stream.encoder.bytes.data() + stream.size);
+    cabac_init_engine(cabac, stream.encoder.bytes.data(),
+                      stream.encoder.bytes.data() + stream.size);
     for (const auto& entry : stream.blocks) {
       decoder->decode(cabac, entry.block);
       decoder->add_residual(samples.data(), 32);
@@ -136,7 +137,7 @@ void residual_decode(benchmark::State& state, double strength) {
 void decisions(benchmark::State& state, unsigned rarity) {
   cabac_encoder encoder;
   cabac_t cabac;
-  cabac.init_contexts(0, 30);
+  cabac_init_contexts(cabac, 0, 30);
   encoder.contexts = cabac.contexts;
   std::mt19937 random(1);
   constexpr unsigned kBins = 100000;
@@ -145,8 +146,8 @@ void decisions(benchmark::State& state, unsigned rarity) {
   const size_t size = encoder.bytes.size();
   encoder.bytes.resize(size + 64);
   for (auto _ : state) {
-    cabac.init_contexts(0, 30);
-    cabac.start(encoder.bytes.data(), encoder.bytes.data() + size);
+    cabac_init_contexts(cabac, 0, 30);
+    cabac_init_engine(cabac, encoder.bytes.data(), encoder.bytes.data() + size);
     cabac_engine_t engine = cabac.engine;
     unsigned ones = 0;
     for (unsigned i = 0; i < kBins; ++i) ones += engine.decode_decision(cabac.contexts[i % 8]);

@@ -262,7 +262,8 @@ bool parse_options(char** arguments, Options& options) {
   return options.input != nullptr;
 }
 
-enum ExitStatus { kAllGood = 0, kBadStream = 1, kCouldNotRun = 2 };
+// Exit statuses.
+constexpr int kAllGood = 0, kBadStream = 1, kCouldNotRun = 2;
 
 }  // namespace
 

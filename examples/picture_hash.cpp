@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr uint32_t PICTURE_HASH_MESSAGE = 132;
+constexpr uint32_t kPictureHashMessage = 132;
 
 std::array<uint32_t, 64> make_md5_constants() {
   std::array<uint32_t, 64> constants;
@@ -100,19 +100,19 @@ std::array<uint8_t, 16> Md5::finish() {
 }
 
 void Md5::add_block(const uint8_t* block) {
-  static const std::array<uint32_t, 64> constants = make_md5_constants();
-  static constexpr int rotations[4][4] = {
+  static const std::array<uint32_t, 64> kSines = make_md5_constants();
+  static constexpr int kRotations[4][4] = {
       {7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
   uint32_t words[16];
   std::memcpy(words, block, sizeof words);
 
   uint32_t a = state_[0], b = state_[1], c = state_[2], d = state_[3];
   const auto round = [&](int i, uint32_t mix, int word) {
-    const uint32_t sum = a + mix + constants[i] + words[word % 16];
+    const uint32_t sum = a + mix + kSines[i] + words[word % 16];
     a = d;
     d = c;
     c = b;
-    b += std::rotl(sum, rotations[i / 16][i % 4]);
+    b += std::rotl(sum, kRotations[i / 16][i % 4]);
   };
   for (int i = 0; i < 16; ++i) round(i, (b & c) | (~b & d), i);
   for (int i = 16; i < 32; ++i) round(i, (d & b) | (~d & c), 5 * i + 1);
@@ -130,10 +130,10 @@ std::array<uint8_t, 16> plane_md5(const Plane& plane) {
 }
 
 uint16_t plane_crc(const Plane& plane) {
-  static constexpr std::array<uint16_t, 256> table = make_crc_table();
+  static constexpr std::array<uint16_t, 256> kTable = make_crc_table();
   uint16_t crc = 0xFFFF;
   const auto add = [&crc](uint8_t byte) {
-    crc = static_cast<uint16_t>(((crc << 8) | byte) ^ table[crc >> 8]);
+    crc = static_cast<uint16_t>(((crc << 8) | byte) ^ kTable[crc >> 8]);
   };
   for (unsigned y = 0; y < plane.height; ++y) {
     const uint8_t* row = plane.samples + y * plane.stride;
@@ -163,7 +163,7 @@ HashCheck check_picture_hash(const std::array<Plane, 3>& planes, const sei_list_
     sei_message_t message;  // a copy, because the records aren't aligned
     std::memcpy(&message, position, sizeof message);
     position += sizeof message + message.payloadSize;
-    if (message.payloadType != PICTURE_HASH_MESSAGE) continue;
+    if (message.payloadType != kPictureHashMessage) continue;
     const HashCheck check = check_message(planes, message);
     if (check != HashCheck::no_hash) result = check;
     if (check == HashCheck::different) break;

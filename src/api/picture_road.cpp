@@ -248,7 +248,7 @@ void stream_decoder::prepare_decoding(picture_c& picture) {
   if (partitioning == partition_wavefronts) {
     // What a row hands on that fails before its second CTB.
     cabac_t sound;
-    sound.init_contexts(0, 0);
+    cabac_init_contexts(sound, 0, 0);
     picture.wavefront_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);
   }
   unsigned slices = 0;

@@ -22,7 +22,7 @@ class bypass_run_t {
     return bits;
   }
 
-  uint32_t read_coeff_abs_level_remaining(unsigned cRiceParam) {
+  uint32_t decode_coeff_abs_level_remaining(unsigned cRiceParam) {
     for (;;) {
       const unsigned prefix = static_cast<unsigned>(__builtin_clzll(~bins_));
       const unsigned suffix_length = cRiceParam + (prefix <= 3 ? 0 : prefix - 3);

@@ -22,10 +22,10 @@ struct coding_unit_t {
   int x = 0, y = 0;  // in luma samples of the picture
   uint8_t log2_size = 0;
   uint8_t CtDepth = 0;
-  bool transquant_bypass = false;
-  bool skipped = false;
+  bool cu_transquant_bypass_flag = false;
+  bool cu_skip_flag = false;
   bool intra = false;
-  bool pcm = false;
+  bool pcm_flag = false;
   part_mode PartMode = PART_2Nx2N;
   uint8_t IntraPredModeY[4] = {};  // all four equal without PART_NxN
   uint8_t IntraPredModeC = 0;

@@ -23,8 +23,8 @@ class coefficient_scaler_t {
   coefficient_scaler_t(const transform_block_t& block, const scaling_lists_t& lists) {
     if (block.transquant_bypass) return;
     const unsigned size_class = block.log2_size - 2;
-    shift_ = block.bit_depth + block.log2_size - 5;
-    rounding_ = int64_t{1} << (shift_ - 1);
+    tu_bd_shift_ = block.bit_depth + block.log2_size - 5;
+    rounding_ = int64_t{1} << (tu_bd_shift_ - 1);
     factor_ = kLevelScales[block.qp];
     if (!lists.factors) {
       factor_ *= 16;
@@ -47,7 +47,7 @@ class coefficient_scaler_t {
  private:
   // Levels of any 32-bit size stay within 64 bits.
   int16_t scale_by(int64_t level, int64_t factor) const {
-    const int64_t value = (level * factor + rounding_) >> shift_;
+    const int64_t value = (level * factor + rounding_) >> tu_bd_shift_;
     if (value == static_cast<int16_t>(value)) [[likely]]
       return static_cast<int16_t>(value);
     return value < 0 ? INT16_MIN : INT16_MAX;
@@ -60,7 +60,7 @@ class coefficient_scaler_t {
   }
 
   int64_t factor_ = 1, rounding_ = 0;
-  unsigned shift_ = 0;
+  unsigned tu_bd_shift_ = 0;
   const uint8_t* list_ = nullptr;
   unsigned dc_ = 0;          // in place of the list's first entry
   unsigned log2_pitch_ = 0;  // of the list

@@ -10,7 +10,7 @@ namespace {
 
 // L and C are the sample types of luma and chroma.
 template <class L, class C>
-class CtuDecoder final : public CtuSyntax {
+class CtuDecoder final : public entropy_c {
  public:
   bool decode_ctu(const CtuContext& ctu) override {
     start_ctu(ctu);
@@ -66,7 +66,7 @@ void CtuDecoder<L, C>::coding_quadtree(int x, int y, unsigned log2_size, unsigne
 template <class L, class C>
 void CtuDecoder<L, C>::coding_unit() {
   bool coded = true;
-  if (cu_.pcm) {
+  if (cu_.pcm_flag) {
     read_pcm_samples();
     coded = false;
   } else if (!cu_.intra) {
@@ -86,7 +86,7 @@ bool CtuDecoder<L, C>::predict_inter_unit() {
     inter_prediction_.start<L, C>(*ctu_, motion, block.x, block.y, block.width, block.height,
                                   ctu_->picture.mv_precision_mode);
   }
-  if (cu_.skipped) return false;
+  if (cu_.cu_skip_flag) return false;
   return (merged && cu_.PartMode == PART_2Nx2N) || cabac.decode_decision(CTX_RQT_ROOT_CBF);
 }
 
@@ -184,7 +184,7 @@ void CtuDecoder<L, C>::read_pcm_samples() {
                    cu_.size() >> 1, sps.PcmBitDepthC, sps.BitDepthC);
   }
   if (reader.byte_position() >= reader.size()) raise_syntax_error();
-  cabac.start(data + reader.byte_position(), end);
+  cabac_init_engine(cabac, data + reader.byte_position(), end);
 }
 
 }  // namespace

@@ -32,14 +32,14 @@ void fill_units8(uint8_t* first, uint32_t stride, unsigned size, uint8_t value) 
 
 }  // namespace
 
-void CtuSyntax::setup_slice(const Segment& segment) {
+void entropy_c::setup_slice(const Segment& segment) {
   bind_slice(segment);
   QpY_ = segment.header.SliceQpY;
 }
 
-void CtuSyntax::continue_slice(const Segment& segment) { bind_slice(segment); }
+void entropy_c::continue_slice(const Segment& segment) { bind_slice(segment); }
 
-void CtuSyntax::bind_slice(const Segment& segment) {
+void entropy_c::bind_slice(const Segment& segment) {
   segment_ = &segment;
   const pps_t& pps = *segment.picture->pps;
   residual_.start_picture(*segment.picture->sps, pps);
@@ -51,7 +51,7 @@ void CtuSyntax::bind_slice(const Segment& segment) {
   IsCuQpDeltaCoded_ = true;
 }
 
-void CtuSyntax::start_ctu(const CtuContext& ctu) {
+void entropy_c::start_ctu(const CtuContext& ctu) {
   ctu_ = &ctu;
   const CodingTree& tree = ctu.picture.coding_tree;
   edges_ = &tree.edges[ctu.ctb_addr];
@@ -62,21 +62,22 @@ void CtuSyntax::start_ctu(const CtuContext& ctu) {
   decode_sao_syntax(cabac, ctu);
 }
 
-bool CtuSyntax::finish_ctu() {
+bool entropy_c::finish_ctu() {
   if (!segment_->is_intra()) candidates_.front.finish_ctu();
   return cabac.decode_terminate();
 }
 
-void CtuSyntax::mark_edges(int x, int y, unsigned log2_size, uint32_t strength) {
-  edges_->mark_block((x - ctu_->x0) >> 2, (y - ctu_->y0) >> 2, 1u << log2_size >> 2, strength);
+void entropy_c::mark_edges(int x, int y, unsigned log2_size, uint32_t strength) {
+  edges_->mark_block_edges((x - ctu_->x0) >> 2, (y - ctu_->y0) >> 2, 1u << log2_size >> 2,
+                           strength);
 }
 
-uint8_t* CtuSyntax::cu_info_at(int x, int y) const {
+cu_info_t* entropy_c::cu_info_at(int x, int y) const {
   const CodingTree& tree = ctu_->picture.coding_tree;
   return tree.cu_info + static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3);
 }
 
-bool CtuSyntax::decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned CtDepth) {
+bool entropy_c::decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned CtDepth) {
   const sps_t& sps = ctu_->sps;
   const bool smallest = log2_size == sps.log2_min_luma_coding_block_size;
   const int size = 1 << log2_size;
@@ -86,17 +87,17 @@ bool CtuSyntax::decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned 
   }
   if (smallest) return false;
 
-  const uint8_t* const info = cu_info_at(x, y);
+  const cu_info_t* const info = cu_info_at(x, y);
   const int depth = static_cast<int>(CtDepth);
   unsigned context = CTX_SPLIT_CU_FLAG;
-  if (x > ctu_->x0 || (ctu_->available & CTB_LEFT)) context += info[-1] >> CU_DEPTH_SHIFT > depth;
+  if (x > ctu_->x0 || (ctu_->available & CTB_LEFT)) context += info[-1] >> kCuDepthShift > depth;
   if (y > ctu_->y0 || (ctu_->available & CTB_ABOVE)) {
-    context += *(info - ctu_->picture.coding_tree.stride8) >> CU_DEPTH_SHIFT > depth;
+    context += *(info - ctu_->picture.coding_tree.stride8) >> kCuDepthShift > depth;
   }
   return cabac.decode_decision(context);
 }
 
-void CtuSyntax::start_quantization_group(int x, int y, unsigned log2_size, bool split) {
+void entropy_c::start_quantization_group(int x, int y, unsigned log2_size, bool split) {
   if (!ctu_->pps.cu_qp_delta_enabled_flag) return;
   const int surplus =
       static_cast<int>(log2_size) - ctu_->sps.CtbLog2SizeY + ctu_->pps.diff_cu_qp_delta_depth;
@@ -106,10 +107,10 @@ void CtuSyntax::start_quantization_group(int x, int y, unsigned log2_size, bool 
   IsCuQpDeltaCoded_ = false;
 }
 
-void CtuSyntax::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtDepth) {
+void entropy_c::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtDepth) {
   const sps_t& sps = ctu_->sps;
   CodingTree& tree = ctu_->picture.coding_tree;
-  uint8_t* const info = cu_info_at(x, y);
+  cu_info_t* const info = cu_info_at(x, y);
 
   if (ctu_->above_right &&
       ((y - ctu_->y0) | (x + (1 << log2_size) - ctu_->x0 - sps.CtbSizeY)) == 0) {
@@ -123,7 +124,7 @@ void CtuSyntax::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
   cu_.log2_size = static_cast<uint8_t>(log2_size);
   cu_.CtDepth = static_cast<uint8_t>(CtDepth);
   if (ctu_->pps.transquant_bypass_enabled_flag) {
-    cu_.transquant_bypass = cabac.decode_decision(CTX_CU_TRANSQUANT_BYPASS_FLAG);
+    cu_.cu_transquant_bypass_flag = cabac.decode_decision(CTX_CU_TRANSQUANT_BYPASS_FLAG);
   }
   cu_.intra = true;
   if (!segment_->is_intra()) {
@@ -132,39 +133,42 @@ void CtuSyntax::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
     if (y > ctu_->y0 || (ctu_->available & CTB_ABOVE)) {
       context += (*(info - tree.stride8) & CU_SKIPPED) != 0;
     }
-    cu_.skipped = cabac.decode_decision(context);
-    cu_.intra = !cu_.skipped && cabac.decode_decision(CTX_PRED_MODE_FLAG);
+    cu_.cu_skip_flag = cabac.decode_decision(context);
+    cu_.intra = !cu_.cu_skip_flag && cabac.decode_decision(CTX_PRED_MODE_FLAG);
   }
 
   const bool smallest = log2_size == sps.log2_min_luma_coding_block_size;
-  if (!cu_.skipped && (!cu_.intra || smallest)) {
+  if (!cu_.cu_skip_flag && (!cu_.intra || smallest)) {
     cu_.PartMode = decode_part_mode(cabac, cu_.intra, log2_size, smallest, sps.amp_enabled_flag);
   }
   if (cu_.intra && cu_.PartMode == PART_2Nx2N && sps.pcm_enabled_flag &&
       log2_size >= sps.Log2MinIpcmCbSizeY && log2_size <= sps.Log2MaxIpcmCbSizeY) {
-    cu_.pcm = cabac.decode_terminate();
+    cu_.pcm_flag = cabac.decode_terminate();
   }
 
-  const bool exempt = cu_.transquant_bypass || (cu_.pcm && sps.pcm_loop_filter_disabled_flag);
-  fill_units8(info, tree.stride8, 1u << log2_size >> 3,
-              static_cast<uint8_t>((cu_.intra ? CU_INTRA : 0) | (cu_.skipped ? CU_SKIPPED : 0) |
-                                   (exempt ? CU_FILTER_EXEMPT : 0) | CtDepth << CU_DEPTH_SHIFT));
+  const bool exempt =
+      cu_.cu_transquant_bypass_flag || (cu_.pcm_flag && sps.pcm_loop_filter_disabled_flag);
+  fill_units8(
+      info, tree.stride8, 1u << log2_size >> 3,
+      static_cast<uint8_t>((cu_.intra ? CU_INTRA : 0) | (cu_.cu_skip_flag ? CU_SKIPPED : 0) |
+                           (exempt ? CU_FILTER_EXEMPT : 0) | CtDepth << kCuDepthShift));
 
   const unsigned column = static_cast<unsigned>(x - ctu_->x0) >> 2;
   const unsigned row = static_cast<unsigned>(y - ctu_->y0) >> 2;
-  if (cu_.intra && !cu_.pcm) {
-    decode_intra_modes(cabac, intra_border_, column, row, cu_);
+  if (cu_.intra && !cu_.pcm_flag) {
+    decode_intra_luma_modes(cabac, intra_border_, column, row, cu_);
+    cu_.IntraPredModeC = decode_intra_chroma_mode(cabac, cu_.IntraPredModeY[0]);
   } else {
     intra_border_.store(column, row, 1u << log2_size >> 2, INTRA_DC);
   }
   if (cu_.intra && !segment_->is_intra()) candidates_.front.add_intra(cu_);
-  if (cu_.pcm) mark_edges(x, y, log2_size, ctb_edges_t::kStrong);
+  if (cu_.pcm_flag) mark_edges(x, y, log2_size, deblock_edge_info_t::kStrong);
 }
 
-pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, bool& merged) {
+pu_motion_t entropy_c::decode_prediction_unit(const prediction_block_t& block, bool& merged) {
   const slice_segment_header_t& header = segment_->header;
   pu_motion_t motion;
-  merged = cu_.skipped || cabac.decode_decision(CTX_MERGE_FLAG);
+  merged = cu_.cu_skip_flag || cabac.decode_decision(CTX_MERGE_FLAG);
   if (merged) {
     const unsigned merge_idx = decode_merge_idx(cabac, header.MaxNumMergeCand);
     motion = candidates_.derive_merge_motion(cu_, block, merge_idx);
@@ -178,24 +182,24 @@ pu_motion_t CtuSyntax::decode_prediction_unit(const prediction_block_t& block, b
       mv_t mvd = {};
       if (!(X == 1 && lists == PRED_BI && header.mvd_l1_zero_flag)) mvd = decode_mvd(cabac);
       const bool mvp_flag = cabac.decode_decision(CTX_MVP_FLAG);
-      const mv_t mvp = candidates_.derive_mvp(block, neighbours, X, ref_idx, mvp_flag);
+      const mv_t mvp = candidates_.derive_amvp_motion(block, neighbours, X, ref_idx, mvp_flag);
       motion.ref_idx.set(X, ref_idx);
       motion.mv[X].x = static_cast<int16_t>(mvp.x + mvd.x);
       motion.mv[X].y = static_cast<int16_t>(mvp.y + mvd.y);
     }
   }
-  candidates_.front.add(block, motion);
+  candidates_.front.store_pu_motion(block, motion);
   return motion;
 }
 
-void CtuSyntax::finish_coding_unit() {
+void entropy_c::finish_coding_unit() {
   CodingTree& tree = ctu_->picture.coding_tree;
   int8_t* const qp_y = tree.qp_y + static_cast<size_t>(cu_.y >> 3) * tree.stride8 + (cu_.x >> 3);
   fill_units8(reinterpret_cast<uint8_t*>(qp_y), tree.stride8, 1u << cu_.log2_size >> 3,
               static_cast<uint8_t>(QpY_));
 }
 
-bool CtuSyntax::decode_split_transform_flag(unsigned log2_size, unsigned trafoDepth) {
+bool entropy_c::decode_split_transform_flag(unsigned log2_size, unsigned trafoDepth) {
   const sps_t& sps = ctu_->sps;
   if (log2_size > sps.MaxTbLog2SizeY) return true;
   const bool divided = trafoDepth == 0 && cu_.PartMode != PART_2Nx2N;
@@ -210,7 +214,7 @@ bool CtuSyntax::decode_split_transform_flag(unsigned log2_size, unsigned trafoDe
          cabac.decode_decision(CTX_SPLIT_TRANSFORM_FLAG + 5 - log2_size);
 }
 
-unsigned CtuSyntax::decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size,
+unsigned entropy_c::decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size,
                                       unsigned trafoDepth) {
   // 4x4 luma blocks share the chroma blocks of their parent.
   if (log2_size == 2) return parent_cbf;
@@ -220,16 +224,17 @@ unsigned CtuSyntax::decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size,
   return cbf;
 }
 
-void CtuSyntax::start_transform_unit(int x, int y, unsigned log2_size, bool cbf_luma,
+void entropy_c::start_transform_unit(int x, int y, unsigned log2_size, bool cbf_luma,
                                      unsigned chroma_cbf) {
   if (!IsCuQpDeltaCoded_ && (cbf_luma || chroma_cbf)) {
     QpY_ = derive_qp_y(qPY_PRED_, decode_cu_qp_delta(cabac), ctu_->sps.QpBdOffsetY);
     IsCuQpDeltaCoded_ = true;
   }
-  mark_edges(x, y, log2_size, cu_.intra * ctb_edges_t::kStrong | cbf_luma * ctb_edges_t::kWeak);
+  mark_edges(x, y, log2_size,
+             cu_.intra * deblock_edge_info_t::kStrong | cbf_luma * deblock_edge_info_t::kWeak);
 }
 
-void CtuSyntax::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode) {
+void entropy_c::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode) {
   const sps_t& sps = ctu_->sps;
   transform_block_t block;
   block.log2_size = static_cast<uint8_t>(log2_size);
@@ -241,7 +246,7 @@ void CtuSyntax::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode
     if (mode >= 22 && mode <= 30) block.scan = SCAN_HORIZONTAL;
   }
   block.intra = cu_.intra;
-  block.transquant_bypass = cu_.transquant_bypass;
+  block.transquant_bypass = cu_.cu_transquant_bypass_flag;
   if (cIdx == 0) {
     block.bit_depth = sps.BitDepthY;
     block.qp = static_cast<int8_t>(QpY_ + sps.QpBdOffsetY);

@@ -12,7 +12,7 @@ namespace dec_hevc_core {
 
 enum chroma_cbf : uint8_t { CBF_CB = 0x1, CBF_CR = 0x2 };
 
-class CtuSyntax : public BaseCtuDecoder {
+class entropy_c : public BaseCtuDecoder {
  public:
   void setup_slice(const Segment& segment) final;
   void continue_slice(const Segment& segment) final;
@@ -50,10 +50,10 @@ class CtuSyntax : public BaseCtuDecoder {
 
  private:
   void bind_slice(const Segment& segment);
-  uint8_t* cu_info_at(int x, int y) const;
+  cu_info_t* cu_info_at(int x, int y) const;
   void mark_edges(int x, int y, unsigned log2_size, uint32_t strength);
 
-  ctb_edges_t* edges_ = nullptr;
+  deblock_edge_info_t* edges_ = nullptr;
   motion_candidates candidates_;
   intra_mode_border intra_border_;
 

@@ -57,17 +57,10 @@ uint8_t decode_luma_mode(cabac_t& cabac, bool predicted, uint8_t (&candModeList)
   return mode;
 }
 
-uint8_t decode_chroma_mode(cabac_t& cabac, uint8_t luma_mode) {
-  static constexpr uint8_t kModes[4] = {INTRA_PLANAR, INTRA_VERTICAL, INTRA_HORIZONTAL, INTRA_DC};
-  if (!cabac.decode_decision(CTX_INTRA_CHROMA_PRED_MODE)) return luma_mode;
-  const uint8_t mode = kModes[cabac.decode_bypass_bins(2)];
-  return mode == luma_mode ? 34 : mode;
-}
-
 }  // namespace
 
-void decode_intra_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, unsigned y,
-                        coding_unit_t& cu) {
+void decode_intra_luma_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, unsigned y,
+                             coding_unit_t& cu) {
   const bool divided = cu.PartMode == PART_NxN;
   const unsigned blocks = divided ? 4 : 1;
   const unsigned size = (1u << cu.log2_size >> 2) >> divided;
@@ -85,7 +78,13 @@ void decode_intra_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, u
     border.store(block_x, block_y, size, cu.IntraPredModeY[i]);
   }
   if (!divided) std::fill_n(cu.IntraPredModeY + 1, 3, cu.IntraPredModeY[0]);
-  cu.IntraPredModeC = decode_chroma_mode(cabac, cu.IntraPredModeY[0]);
+}
+
+uint8_t decode_intra_chroma_mode(cabac_t& cabac, uint8_t luma_mode) {
+  static constexpr uint8_t kModes[4] = {INTRA_PLANAR, INTRA_VERTICAL, INTRA_HORIZONTAL, INTRA_DC};
+  if (!cabac.decode_decision(CTX_INTRA_CHROMA_PRED_MODE)) return luma_mode;
+  const uint8_t mode = kModes[cabac.decode_bypass_bins(2)];
+  return mode == luma_mode ? 34 : mode;
 }
 
 }  // namespace dec_hevc_core

@@ -27,9 +27,11 @@ class intra_mode_border {
 
 void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[3]);
 
-// Decodes IntraPredModeY and IntraPredModeC of the unit whose position in the CTB is (x, y), in
+// Decodes IntraPredModeY of the unit whose position in the CTB is (x, y), in
 // units of 4 samples.
-void decode_intra_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, unsigned y,
-                        coding_unit_t& cu);
+void decode_intra_luma_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, unsigned y,
+                             coding_unit_t& cu);
+// IntraPredModeC of a unit whose first block has that luma mode.
+uint8_t decode_intra_chroma_mode(cabac_t& cabac, uint8_t luma_mode);
 
 }  // namespace dec_hevc_core

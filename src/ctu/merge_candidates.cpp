@@ -35,7 +35,7 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
       (block.PartMode == PART_2NxN || block.PartMode == PART_2NxnU || block.PartMode == PART_2NxnD);
 
   const auto find = [&](neighbour_position position) {
-    return find_neighbour(ctu, front, block, position, region);
+    return fetch_neighbour_motion(ctu, front, block, position, region);
   };
   // Without branches: what the neighbours hold can't be foreseen.
   int spatial[5];
@@ -47,13 +47,13 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
   const int a1 = front.select(!beside_first, find(NEIGHBOUR_A1));
   const int b1 = front.select(!below_first, find(NEIGHBOUR_B1));
   offer(a1, true);
-  offer(b1, front.differ(b1, a1));
+  offer(b1, front.pu_motion_differs(b1, a1));
   if (merge_idx < count) return front[spatial[merge_idx]];
   const int b0 = find(NEIGHBOUR_B0), a0 = find(NEIGHBOUR_A0), b2 = find(NEIGHBOUR_B2);
-  offer(b0, front.differ(b0, b1));
-  offer(a0, front.differ(a0, a1));
-  const bool has_room = count < 4, unlike_a1 = front.differ(b2, a1),
-             unlike_b1 = front.differ(b2, b1);
+  offer(b0, front.pu_motion_differs(b0, b1));
+  offer(a0, front.pu_motion_differs(a0, a1));
+  const bool has_room = count < 4, unlike_a1 = front.pu_motion_differs(b2, a1),
+             unlike_b1 = front.pu_motion_differs(b2, b1);
   offer(b2, has_room & unlike_a1 & unlike_b1);
   if (merge_idx < count) return front[spatial[merge_idx]];
 

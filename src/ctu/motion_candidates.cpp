@@ -54,7 +54,7 @@ void motion_candidates::start_slice(const Segment& segment) {
 
 void motion_candidates::start_ctu(const CtuContext& ctu) {
   ctu_ = &ctu;
-  front.start_ctu(ctu);
+  front.bind_neighbour_motion(ctu);
   collocated_ready_[0] = collocated_ready_[1] = false;
   if (!collocated_) return;
 

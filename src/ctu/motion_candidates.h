@@ -28,8 +28,8 @@ class motion_candidates {
 
   mvp_neighbours_t fetch_mvp_neighbours(const prediction_block_t& block) const;
   // The predictor that mvp_lX_flag selects for reference ref_idx of list X.
-  mv_t derive_mvp(const prediction_block_t& block, const mvp_neighbours_t& neighbours, unsigned X,
-                  int ref_idx, bool mvp_flag);
+  mv_t derive_amvp_motion(const prediction_block_t& block, const mvp_neighbours_t& neighbours,
+                          unsigned X, int ref_idx, bool mvp_flag);
 
   // The collocated picture's vectors for the reference indices of `motion`, scaled; a list without
   // one goes out of use.
@@ -44,8 +44,9 @@ class motion_candidates {
   };
 
   pu_motion_t select_merge_candidate(const prediction_block_t& block, unsigned merge_idx);
-  bool find_same_reference(const pu_motion_t& neighbour, unsigned X, int ref_idx, mv_t& mv) const;
-  bool find_scaled(const pu_motion_t& neighbour, unsigned X, int ref_idx, mv_t& mv) const;
+  bool mvp_neighbour_same_ref(const pu_motion_t& neighbour, unsigned X, int ref_idx,
+                              mv_t& mv) const;
+  bool mvp_neighbour_scaled(const pu_motion_t& neighbour, unsigned X, int ref_idx, mv_t& mv) const;
   collocated_block_t fetch_collocated_motion(int x, int y);
   bool select_collocated_mv(const collocated_block_t& block, unsigned X, int ref_idx,
                             mv_t& mv) const;

@@ -10,7 +10,7 @@ void motion_front::start_slice(const Segment& segment) {
   }
 }
 
-void motion_front::start_ctu(const CtuContext& ctu) {
+void motion_front::bind_neighbour_motion(const CtuContext& ctu) {
   ctu_ = &ctu;
   first_diagonal_ = (ctu.x0 - ctu.y0) >> 2;
   const CodingTree& tree = ctu.picture.coding_tree;
@@ -69,7 +69,7 @@ template <edge_direction D>
   tree.edges[ctu_->ctb_addr].mark[D][across] |= (marks & ((1u << length) - 1)) << along;
 }
 
-void motion_front::add(const prediction_block_t& block, pu_motion_t motion) {
+void motion_front::store_pu_motion(const prediction_block_t& block, pu_motion_t motion) {
   const uint32_t ids = ref_id_[0][1 + motion.ref_idx[0]] | ref_id_[1][1 + motion.ref_idx[1]] << 8;
   motion.ref_idx.word = (motion.ref_idx.word & 0xFFFF) | ids << 16;
   const motion_quad_t quad = motion_quad_t::repeat(motion);

@@ -15,8 +15,8 @@ class motion_front {
   // The segment holds P or B slice data.
   void start_slice(const Segment& segment);
   // If the CTU to the left is available, it must have been the one before.
-  void start_ctu(const CtuContext& ctu);
-  // Part of start_ctu, unless that CTB comes late.
+  void bind_neighbour_motion(const CtuContext& ctu);
+  // Part of that, unless that CTB comes late.
   void take_above_right();
   // Leaves with the picture what the CTUs to the right and below need.
   void finish_ctu();
@@ -30,7 +30,7 @@ class motion_front {
   static int select(bool usable, int record) { return kNone + ((record - kNone) & -int{usable}); }
   pu_motion_t operator[](int record) const { return line()[record]; }
   bool is_inter(int record) const { return (*this)[record].is_inter(); }
-  bool differ(int a, int b) const {
+  bool pu_motion_differs(int a, int b) const {
     const auto word = [&](int i) {
       return line().words[i * kPitch + a] ^ line().words[i * kPitch + b];
     };
@@ -39,7 +39,7 @@ class motion_front {
 
   // Moves the front behind an inter block, marks the edges that its motion makes, and keeps that
   // for later pictures.
-  void add(const prediction_block_t& block, pu_motion_t motion);
+  void store_pu_motion(const prediction_block_t& block, pu_motion_t motion);
   void add_intra(const coding_unit_t& cu);
   // Only moves the front. Position and size are in luma samples.
   void advance(int x, int y, int width, int height, const motion_quad_t& motion) {

@@ -5,15 +5,15 @@ namespace dec_hevc_core {
 
 mvp_neighbours_t motion_candidates::fetch_mvp_neighbours(const prediction_block_t& block) const {
   const auto fetch = [&](neighbour_position position) {
-    return front[find_neighbour(*ctu_, front, block, position)];
+    return front[fetch_neighbour_motion(*ctu_, front, block, position)];
   };
   return {{fetch(NEIGHBOUR_A0), fetch(NEIGHBOUR_A1)},
           {fetch(NEIGHBOUR_B0), fetch(NEIGHBOUR_B1), fetch(NEIGHBOUR_B2)}};
 }
 
 // A vector of the neighbour, from list X first, that refers to the very picture.
-bool motion_candidates::find_same_reference(const pu_motion_t& neighbour, unsigned X, int ref_idx,
-                                            mv_t& mv) const {
+bool motion_candidates::mvp_neighbour_same_ref(const pu_motion_t& neighbour, unsigned X,
+                                               int ref_idx, mv_t& mv) const {
   const picture_c* const target = segment_->RefPicList[X][ref_idx];
   for (const unsigned list : {X, 1 - X}) {
     const int index = neighbour.ref_idx[list];
@@ -27,8 +27,8 @@ bool motion_candidates::find_same_reference(const pu_motion_t& neighbour, unsign
 
 // A vector of the neighbour, from list X first, scaled to the distance of the reference. Long-term
 // references have no distance: their vectors serve each other as they are.
-bool motion_candidates::find_scaled(const pu_motion_t& neighbour, unsigned X, int ref_idx,
-                                    mv_t& mv) const {
+bool motion_candidates::mvp_neighbour_scaled(const pu_motion_t& neighbour, unsigned X, int ref_idx,
+                                             mv_t& mv) const {
   const bool long_term = segment_->ref_is_long_term[X][ref_idx];
   for (const unsigned list : {X, 1 - X}) {
     const int index = neighbour.ref_idx[list];
@@ -41,9 +41,9 @@ bool motion_candidates::find_scaled(const pu_motion_t& neighbour, unsigned X, in
   return false;
 }
 
-mv_t motion_candidates::derive_mvp(const prediction_block_t& block,
-                                   const mvp_neighbours_t& neighbours, unsigned X, int ref_idx,
-                                   bool mvp_flag) {
+mv_t motion_candidates::derive_amvp_motion(const prediction_block_t& block,
+                                           const mvp_neighbours_t& neighbours, unsigned X,
+                                           int ref_idx, bool mvp_flag) {
   mv_t candidates[2];
   unsigned count = 0;
 
@@ -53,8 +53,8 @@ mv_t motion_candidates::derive_mvp(const prediction_block_t& block,
     }
     return false;
   };
-  constexpr auto same_reference = &motion_candidates::find_same_reference;
-  constexpr auto scaled = &motion_candidates::find_scaled;
+  constexpr auto same_reference = &motion_candidates::mvp_neighbour_same_ref;
+  constexpr auto scaled = &motion_candidates::mvp_neighbour_scaled;
 
   count += find(neighbours.left, same_reference) || find(neighbours.left, scaled);
   if (count != 0 && !mvp_flag) return candidates[0];

@@ -43,9 +43,9 @@ inline bool precedes(const CtuContext& ctu, const prediction_block_t& block,
 // lies in the same square of 1 << log2_merge_region samples as the block, whose merge candidates
 // are derived in parallel. For motion vector prediction that square is a single 4x4 unit: no
 // neighbour is in it.
-inline int find_neighbour(const CtuContext& ctu, const motion_front& front,
-                          const prediction_block_t& block, neighbour_position position,
-                          unsigned log2_merge_region = 2) {
+inline int fetch_neighbour_motion(const CtuContext& ctu, const motion_front& front,
+                                  const prediction_block_t& block, neighbour_position position,
+                                  unsigned log2_merge_region = 2) {
   const int x = position == NEIGHBOUR_B0   ? block.x + block.width
                 : position == NEIGHBOUR_B1 ? block.x + block.width - 1
                                            : block.x - 1;

@@ -141,7 +141,7 @@ KQ_INLINE bool decode_levels(cabac_engine_t& engine, context_variable_t* greater
   unsigned cRiceParam = 0;
   for (; remaining != 0; remaining &= remaining - 1) {
     uint32_t& level = levels[__builtin_ctz(remaining)];
-    const uint32_t rest = run.read_coeff_abs_level_remaining(cRiceParam);
+    const uint32_t rest = run.decode_coeff_abs_level_remaining(cRiceParam);
     level += rest;
     sum += rest;
     cRiceParam += (level > 3u << cRiceParam) & (cRiceParam < 4);

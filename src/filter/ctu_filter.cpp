@@ -12,11 +12,11 @@ namespace {
 template <class L, class C>
 class CtuFilter final : public BaseCtuFilter {
  public:
-  void filter_ctu(const CtuContext& ctu) override { filter(ctu, false); }
-  void filter_ctu_boundary(const CtuContext& ctu) override { filter(ctu, true); }
+  void filter_ctu(const CtuContext& ctu) override { filter_ctu_body(ctu, false); }
+  void filter_ctu_boundary(const CtuContext& ctu) override { filter_ctu_body(ctu, true); }
 
  private:
-  void filter(const CtuContext& ctu, bool boundary_pass) {
+  void filter_ctu_body(const CtuContext& ctu, bool boundary_pass) {
     const picture_c& picture = ctu.picture;
     const FilterAreas finished = final_areas(ctu, boundary_pass);
     const bool sao = ctu.work.origin[0] != picture.planes[0];
@@ -27,9 +27,9 @@ class CtuFilter final : public BaseCtuFilter {
       prefetch<C>(picture, 2, area);
     }
     if (picture.deblocking_on) {
-      const CtuFilterPattern pattern(ctu);
+      const CtuFilterPattern pattern = compute_ctu_filter_pattern(ctu);
       for (const rect_t& area : FilterAreas(ctu, kDeblockingLag, kDeblockingLag, boundary_pass)) {
-        edges_.run(ctu, pattern, area);
+        edges_.compute_deblock_params(ctu, pattern, area);
         deblock<L, C>(ctu, edges_, area);
       }
     }

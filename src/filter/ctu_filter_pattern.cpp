@@ -15,15 +15,17 @@ bool may_filter_across(const picture_c& picture, uint32_t a, uint32_t b) {
   return later.header.slice_loop_filter_across_slices_enabled_flag;
 }
 
-CtuFilterPattern::CtuFilterPattern(const CtuContext& ctu) {
+CtuFilterPattern compute_ctu_filter_pattern(const CtuContext& ctu) {
+  CtuFilterPattern pattern;
   for (unsigned i = 0; i < 4; ++i) {
     const unsigned left = ~i & 1;
     const unsigned above = ~i >> 1 & 1;
     if (left > ctu.ctb_x || above > ctu.ctb_y) continue;
-    ctb_addr[i] = ctu.ctb_addr - left - above * ctu.sps.PicWidthInCtbsY;
-    segment[i] = &ctu.picture.segments.of_ctb(ctb_addr[i]);
-    one_slice &= segment[i]->slice_address == ctu.segment.slice_address;
+    pattern.ctb_addr[i] = ctu.ctb_addr - left - above * ctu.sps.PicWidthInCtbsY;
+    pattern.segment[i] = &ctu.picture.segments.of_ctb(pattern.ctb_addr[i]);
+    pattern.one_slice &= pattern.segment[i]->slice_address == ctu.segment.slice_address;
   }
+  return pattern;
 }
 
 }  // namespace dec_hevc_core

@@ -24,11 +24,11 @@ inline bool has_exemptions(const CtuContext& ctu) {
 enum corner_ctb : uint8_t { CTB_AL = 0, CTB_A = 1, CTB_L = 2, CTB_CURRENT = 3 };
 
 struct CtuFilterPattern {
-  explicit CtuFilterPattern(const CtuContext& ctu);
-
   uint32_t ctb_addr[4] = {};       // raster scan
   const Segment* segment[4] = {};  // null outside the picture
   bool one_slice = true;
 };
+
+CtuFilterPattern compute_ctu_filter_pattern(const CtuContext& ctu);
 
 }  // namespace dec_hevc_core

@@ -19,7 +19,7 @@ T* take(uint8_t*& memory, size_t count) {
 size_t CodingTree::bytes_for(const sps_t& sps) {
   return size_t{sps.PicSizeInCtbsY} *
          (2 * border_words(sps) * sizeof(uint32_t) + sps.units8_per_ctb / 4 * sizeof(pu_motion_t) +
-          sizeof(ctb_edges_t) + 2 * sps.units8_per_ctb + sizeof(sao[0]));
+          sizeof(deblock_edge_info_t) + 2 * sps.units8_per_ctb + sizeof(sao[0]));
 }
 
 void CodingTree::place(uint8_t* memory, const sps_t& sps) {
@@ -27,11 +27,11 @@ void CodingTree::place(uint8_t* memory, const sps_t& sps) {
   const size_t units8 = ctbs * sps.units8_per_ctb;
   stride8 = uint32_t{sps.PicWidthInCtbsY} * sps.ctb_width_in_units8;
   ctb_units_ = sps.ctb_width_in_units4;
-  edges = take<ctb_edges_t>(memory, ctbs);
+  edges = take<deblock_edge_info_t>(memory, ctbs);
   near_borders_ = take<uint32_t>(memory, ctbs * border_words(sps));
   far_borders_ = take<uint32_t>(memory, ctbs * border_words(sps));
   collocated_ = take<pu_motion_t>(memory, units8 / 4);
-  cu_info = take<uint8_t>(memory, units8);
+  cu_info = take<cu_info_t>(memory, units8);
   qp_y = take<int8_t>(memory, units8);
   sao = take<sao_params_t[3]>(memory, ctbs);
 }
@@ -48,7 +48,7 @@ void CodingTree::conceal_ctb(const sps_t& sps, uint32_t ctb_addr) {
   const uint32_t size8 = sps.ctb_width_in_units8;
   for (uint32_t row = 0; row < size8; ++row) {
     const size_t first = size_t{ctb_y * size8 + row} * stride8 + size_t{ctb_x} * size8;
-    std::fill_n(cu_info + first, size8, uint8_t{CU_INTRA});
+    std::fill_n(cu_info + first, size8, cu_info_t{CU_INTRA});
     std::fill_n(qp_y + first, size8, int8_t{0});
   }
   for (const motion_line_t& borders : {near_borders(ctb_addr), far_borders(ctb_addr)}) {

@@ -13,12 +13,13 @@
 namespace dec_hevc_core {
 
 // One byte for each 8x8 unit.
-enum cu_info : uint8_t {
+using cu_info_t = uint8_t;
+enum : cu_info_t {
   CU_INTRA = 0x1,
   CU_SKIPPED = 0x2,
   CU_FILTER_EXEMPT = 0x4,  // deblocking and SAO leave the samples alone: lossless, or such PCM
-  CU_DEPTH_SHIFT = 6,      // CtDepth, 0 to 3
 };
+constexpr int kCuDepthShift = 6;  // CtDepth, 0 to 3, is in the highest bits
 
 // Arrays are in raster order over the whole picture, rounded up to whole CTBs. A unit that no
 // coding unit has covered in this picture holds what an older picture left there.
@@ -44,10 +45,10 @@ struct CodingTree {
   void clear_collocated(int x0, int y0) const;
 
   uint32_t stride8 = 0;  // 8x8 units in a row
-  uint8_t* cu_info = nullptr;
-  int8_t* qp_y = nullptr;            // by 8x8 unit
-  ctb_edges_t* edges = nullptr;      // by raster address of the CTB
-  sao_params_t (*sao)[3] = nullptr;  // likewise: Y, Cb, Cr
+  cu_info_t* cu_info = nullptr;
+  int8_t* qp_y = nullptr;                // by 8x8 unit
+  deblock_edge_info_t* edges = nullptr;  // by raster address of the CTB
+  sao_params_t (*sao)[3] = nullptr;      // likewise: Y, Cb, Cr
 
  private:
   motion_line_t line(uint32_t* lines, uint32_t ctb_addr) const {

@@ -11,12 +11,12 @@ enum edge_direction : uint8_t { EDGE_VERTICAL = 0, EDGE_HORIZONTAL = 1 };
 // samples along the edge: in its lower half those of strength 1 at least, in its upper half those
 // of strength 2. Marks off the 8x8 grid mean nothing; those on the CTB's borders hold together
 // with its neighbour's. No cache line holds two CTBs, which different threads may be at.
-struct alignas(64) ctb_edges_t {
+struct alignas(64) deblock_edge_info_t {
   static constexpr uint32_t kWeak = 0x1, kStrong = 0x10001;
 
   // The four sides of a square, for an intra block (kStrong) or a transform block with coefficients
   // (kWeak). Position and size are in units of 4 samples.
-  void mark_block(unsigned x, unsigned y, unsigned size, uint32_t strength) {
+  void mark_block_edges(unsigned x, unsigned y, unsigned size, uint32_t strength) {
     const uint32_t side = (strength << size) - strength;
     mark[EDGE_VERTICAL][x] |= side << y;
     mark[EDGE_VERTICAL][x + size] |= side << y;

@@ -98,8 +98,8 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
   if (substream > header.num_entry_point_offsets) raise_syntax_error();
   const uint8_t* const data = segment.slice_data.data();
   BaseCtuDecoder& decoder = core_.decoder();
-  decoder.cabac.start(data + header.entry_point[substream],
-                      data + header.entry_point[substream + 1]);
+  cabac_init_engine(decoder.cabac, data + header.entry_point[substream],
+                    data + header.entry_point[substream + 1]);
 
   const bool continues = segment_starts && header.dependent_slice_segment_flag;
   if (!starts_substream(ts) && continues) {
@@ -110,7 +110,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
   if (wavefronts() && ctu.ctb_x == 0 && (ctu.available & CTB_ABOVE_RIGHT)) {
     decoder.cabac.contexts = picture_.wavefront_contexts[ctu.ctb_y - 1u];
   } else {
-    decoder.cabac.init_contexts(segment.table_index, header.SliceQpY);
+    cabac_init_contexts(decoder.cabac, segment.table_index, header.SliceQpY);
   }
 }
 

@@ -22,7 +22,7 @@ void prefetch_own_records(const CtuContext& ctu) {
   prefetch_bytes<prefetch_for_writing>(borders.words + 1 - borders.pitch / 2,
                                        3 * borders.pitch * sizeof(uint32_t));
   if (ctu.ctb_x + 1 == ctu.sps.PicWidthInCtbsY) return;
-  prefetch_bytes<prefetch_for_writing>(tree.edges + ctu.ctb_addr + 1, sizeof(ctb_edges_t));
+  prefetch_bytes<prefetch_for_writing>(tree.edges + ctu.ctb_addr + 1, sizeof(deblock_edge_info_t));
   const int size = ctu.sps.ctb_width_in_units8;
   for (int row = 0; row < size; row += 2) {
     prefetch_for_writing(&tree.collocated_at(ctu.x0 + 16 * size - 1, ctu.y0 + 8 * row));
@@ -43,7 +43,7 @@ void prefetch_records_above(const CtuContext& ctu) {
   prefetch_for_reading(tree.cu_info + unit);
   prefetch_for_reading(tree.qp_y + unit);
   prefetch_for_reading(tree.sao + above + 1);
-  prefetch_bytes<prefetch_for_reading>(tree.edges + above + 1, sizeof(ctb_edges_t));
+  prefetch_bytes<prefetch_for_reading>(tree.edges + above + 1, sizeof(deblock_edge_info_t));
 }
 
 }  // namespace dec_hevc_core

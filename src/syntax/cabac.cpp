@@ -8,7 +8,7 @@
 namespace dec_hevc_core {
 namespace {
 
-constexpr uint8_t kRangeTabLps[64][4] = {
+constexpr uint8_t cabac_range_lps_table[64][4] = {
     {128, 176, 208, 240}, {128, 167, 197, 227}, {128, 158, 187, 216}, {123, 150, 178, 205},
     {116, 142, 169, 195}, {111, 135, 160, 185}, {105, 128, 152, 175}, {100, 122, 144, 166},
     {95, 116, 137, 158},  {90, 110, 130, 150},  {85, 104, 123, 142},  {81, 99, 117, 135},
@@ -26,7 +26,7 @@ constexpr uint8_t kRangeTabLps[64][4] = {
     {8, 9, 11, 13},       {7, 9, 11, 12},       {7, 9, 10, 12},       {7, 8, 10, 11},
     {6, 8, 9, 11},        {6, 7, 9, 10},        {6, 7, 8, 9},         {2, 2, 2, 2}};
 
-constexpr uint8_t kTransIdxLps[64] = {
+constexpr uint8_t cabac_next_state_lps[64] = {
     0,  0,  1,  2,  2,  4,  4,  5,  6,  7,  8,  9,  9,  11, 11, 12, 13, 13, 15, 15, 16, 16,
     18, 18, 19, 19, 21, 21, 22, 22, 23, 24, 24, 25, 26, 26, 27, 27, 28, 29, 29, 30, 30, 30,
     31, 32, 32, 33, 33, 33, 34, 34, 35, 35, 35, 36, 36, 36, 37, 37, 37, 38, 38, 63};
@@ -34,7 +34,7 @@ constexpr uint8_t kTransIdxLps[64] = {
 constexpr context_variable_t make_variable(unsigned pStateIdx, unsigned valMps, unsigned last_bin) {
   uint64_t bits = uint64_t{last_bin} << 63 | pStateIdx << 2 | valMps << 1;
   for (unsigned i = 0; i < 4; ++i) {
-    bits |= uint64_t{kRangeTabLps[pStateIdx][i]} << (kCabacShift - 8 * i);
+    bits |= uint64_t{cabac_range_lps_table[pStateIdx][i]} << (kCabacShift - 8 * i);
   }
   return {bits};
 }
@@ -44,7 +44,8 @@ constexpr std::array<context_variable_t, 256> make_successors() {
   for (unsigned i = 0; i < 256; i += 2) {
     const unsigned pStateIdx = i >> 2, valMps = i >> 1 & 1;
     successors[i] = make_variable(pStateIdx < 62 ? pStateIdx + 1 : pStateIdx, valMps, valMps);
-    successors[i + 1] = make_variable(kTransIdxLps[pStateIdx], valMps ^ (pStateIdx == 0), !valMps);
+    successors[i + 1] =
+        make_variable(cabac_next_state_lps[pStateIdx], valMps ^ (pStateIdx == 0), !valMps);
   }
   return successors;
 }
@@ -134,15 +135,15 @@ constexpr std::array<uint32_t, 256> make_reciprocals() {
 constinit const std::array<context_variable_t, 256> cabac_successors = make_successors();
 constinit const std::array<uint32_t, 256> cabac_range_reciprocals = make_reciprocals();
 
-void cabac_t::init_contexts(unsigned table_index, int SliceQpY) {
+void cabac_init_contexts(cabac_t& cabac, unsigned table_index, int SliceQpY) {
   const int qp = std::clamp(SliceQpY, 0, 51);
   for (unsigned i = 0; i < CTX_COUNT; ++i) {
     const int initValue = kInitTables[table_index][i];
     const int m = (initValue >> 4) * 5 - 45;
     const int n = ((initValue & 15) << 3) - 16;
     const int preCtxState = std::clamp(((m * qp) >> 4) + n, 1, 126);
-    contexts[i] = preCtxState > 63 ? make_variable(preCtxState - 64, 1, 0)
-                                   : make_variable(63 - preCtxState, 0, 0);
+    cabac.contexts[i] = preCtxState > 63 ? make_variable(preCtxState - 64, 1, 0)
+                                         : make_variable(63 - preCtxState, 0, 0);
   }
 }
 

@@ -205,11 +205,6 @@ struct cabac_engine_t {
 
 class cabac_t {
  public:
-  // Starts at a byte; the first 9 bits can make that a syntax error. Input from `end` on counts as
-  // zero bits, and running far into it is a syntax error.
-  void start(const uint8_t* data, const uint8_t* end) { engine.start(data, end); }
-  void init_contexts(unsigned table_index, int SliceQpY);
-
   uint32_t decode_decision(unsigned context) { return engine.decode_decision(contexts[context]); }
   uint32_t decode_bypass() { return engine.decode_bypass(); }
   // Up to 32 bins, the first one in the highest bit.
@@ -225,5 +220,12 @@ class cabac_t {
 
   cabac_engine_t engine;
 };
+
+// Starts at a byte; the first 9 bits can make that a syntax error. Input from `end` on counts as
+// zero bits, and running far into it is a syntax error.
+inline void cabac_init_engine(cabac_t& cabac, const uint8_t* data, const uint8_t* end) {
+  cabac.engine.start(data, end);
+}
+void cabac_init_contexts(cabac_t& cabac, unsigned table_index, int SliceQpY);
 
 }  // namespace dec_hevc_core

@@ -39,7 +39,7 @@ TEST(Binarisations, ReadsUnaryAndExpGolombCodes) {
 
   const std::vector<uint8_t> data = with_tail(encoder.bytes);
   cabac_t cabac;
-  cabac.start(data.data(), data.data() + encoder.bytes.size());
+  cabac_init_engine(cabac, data.data(), data.data() + encoder.bytes.size());
   for_all_codes(
       [&](unsigned value, unsigned cMax) { EXPECT_EQ(decode_tu_bypass(cabac, cMax), value); },
       [&](unsigned ones, unsigned k, uint32_t suffix) {

@@ -55,7 +55,7 @@ class decoding_order_check {
     for (uint32_t ts = 0; ts < scene_.sps.PicSizeInCtbsY; ++ts) {
       const CtuContext ctu(scene_.picture, scene_.tiles.CtbAddrTsToRs[ts]);
       group_ = 1 + ctu.segment.slice_address * 100 + scene_.tiles.tile_of_ctb[ctu.ctb_addr];
-      front_.start_ctu(ctu);
+      front_.bind_neighbour_motion(ctu);
       quadtree(ctu, ctu.x0, ctu.y0, 6);
       front_.finish_ctu();
     }
@@ -90,7 +90,7 @@ class decoding_order_check {
         check(ctu, {x, y, 8, 8, PART_2Nx2N, block.partIdx}, NEIGHBOUR_B2, x - 1, y - 1);
       }
       const pu_motion_t motion = L0(0, block.x, block.y);
-      front_.add(block, motion);
+      front_.store_pu_motion(block, motion);
       for (int v = block.y; v < bottom; v += 4) {
         for (int u = block.x; u < right; u += 4) at(u, v) = {group_, motion};
       }
@@ -102,7 +102,7 @@ class decoding_order_check {
     const bool inside = x >= 0 && y >= 0 && x < scene_.sps.pic_width_in_luma_samples &&
                         y < scene_.sps.pic_height_in_luma_samples;
     const bool available = inside && at(x, y).group == group_;
-    ASSERT_EQ(front_[find_neighbour(ctu, front_, block, position)],
+    ASSERT_EQ(front_[fetch_neighbour_motion(ctu, front_, block, position)],
               available ? at(x, y).motion : kNone)
         << "block " << block.x << ',' << block.y << ' ' << block.width << 'x' << block.height
         << " part " << int{block.partIdx} << " position " << position;
@@ -290,8 +290,8 @@ TEST_P(MvpList, HasTheStandardsOrder) {
   const prediction_block_t block = pu_partition_geometry(unit(96, 64, 4), 0);
   surround(block, c.neighbours);
   const mvp_neighbours_t neighbours = candidates.fetch_mvp_neighbours(block);
-  EXPECT_EQ(candidates.derive_mvp(block, neighbours, 0, 0, false), c.predictors[0]);
-  EXPECT_EQ(candidates.derive_mvp(block, neighbours, 0, 0, true), c.predictors[1]);
+  EXPECT_EQ(candidates.derive_amvp_motion(block, neighbours, 0, 0, false), c.predictors[0]);
+  EXPECT_EQ(candidates.derive_amvp_motion(block, neighbours, 0, 0, true), c.predictors[1]);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -327,8 +327,9 @@ TEST_F(Candidates, LongTermVectorsAreNeverScaled) {
   start_ctu();
   const prediction_block_t block = pu_partition_geometry(unit(96, 64, 4), 0);
   surround(block, {L0(0, 9, 9), L0(3, 6, 6), kNone, kNone, kNone});
-  EXPECT_EQ(candidates.derive_mvp(block, candidates.fetch_mvp_neighbours(block), 0, 2, false),
-            mv(6, 6));
+  EXPECT_EQ(
+      candidates.derive_amvp_motion(block, candidates.fetch_mvp_neighbours(block), 0, 2, false),
+      mv(6, 6));
 }
 
 // ---- The collocated picture ----
@@ -350,9 +351,10 @@ class TemporalCandidates : public Candidates {
   void put(int x, int y, const pu_motion_t& motion) {
     const CtuContext old(ref8.picture, y / 64 * 2 + x / 64);
     motion_front front;
-    front.start_ctu(old);
+    front.bind_neighbour_motion(old);
     for (int i = 0; i < 4; ++i) {
-      front.add(block_at(x + (i & 1) * 8, y + (i >> 1) * 8, 8), i == 0 ? motion : L0(0, 99, 99));
+      front.store_pu_motion(block_at(x + (i & 1) * 8, y + (i >> 1) * 8, 8),
+                            i == 0 ? motion : L0(0, 99, 99));
     }
   }
   pu_motion_t temporal(const prediction_block_t& block, const pu_motion_t& references) {

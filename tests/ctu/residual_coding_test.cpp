@@ -114,7 +114,7 @@ TEST_F(ResidualCoding, ReconstructsWhatWasEncoded) {
     decoder->start_picture(*sps, *pps);
 
     cabac_t cabac;
-    cabac.init_contexts(round % 3, 30);
+    cabac_init_contexts(cabac, round % 3, 30);
     cabac_encoder encoder;
     encoder.contexts = cabac.contexts;
     std::vector<coded_block> blocks(40);
@@ -139,7 +139,7 @@ TEST_F(ResidualCoding, ReconstructsWhatWasEncoded) {
     const size_t size = encoder.bytes.size();
     encoder.bytes.resize(size + 64);
 
-    cabac.start(encoder.bytes.data(), encoder.bytes.data() + size);
+    cabac_init_engine(cabac, encoder.bytes.data(), encoder.bytes.data() + size);
     for (const coded_block& coded : blocks) {
       decoder->decode(cabac, coded.block);
       ASSERT_FALSE(cabac.decode_terminate());
@@ -168,12 +168,12 @@ TEST_F(ResidualCoding, SurvivesDamage) {
     for (size_t i = 0; i + 64 < noise.size(); ++i)
       noise[i] = static_cast<uint8_t>(round % 3 == 0 && i > 0 ? 0xFF : random_());
     cabac_t cabac;
-    cabac.init_contexts(round % 3, 20);
+    cabac_init_contexts(cabac, round % 3, 20);
     const transform_block_t block = {
         static_cast<uint8_t>(2 + round % 4), 0, 8, SCAN_DIAGONAL, false, round % 2 == 0, 51};
     std::vector<uint8_t> samples(32 * 32);
     try {
-      cabac.start(noise.data(), noise.data() + noise.size() - 64);
+      cabac_init_engine(cabac, noise.data(), noise.data() + noise.size() - 64);
       for (int i = 0; i < 1000; ++i) {
         decoder->decode(cabac, block);
         decoder->add_residual(samples.data(), 32);
@@ -186,7 +186,7 @@ TEST_F(ResidualCoding, SurvivesDamage) {
   EXPECT_EQ(errors, 300u);
 
   cabac_t cabac;
-  cabac.init_contexts(0, 30);
+  cabac_init_contexts(cabac, 0, 30);
   cabac_encoder encoder;
   encoder.contexts = cabac.contexts;
   coded_block coded = {{5, 0, 8, SCAN_DIAGONAL, true, false, 30}, {}, std::vector<int>(32 * 32)};
@@ -194,7 +194,7 @@ TEST_F(ResidualCoding, SurvivesDamage) {
   residual_encoder::encode(encoder, coded.block, coded.switches, coded.levels);
   encoder.encode_terminate(1);
   encoder.bytes.resize(encoder.bytes.size() + 64);
-  cabac.start(encoder.bytes.data(), encoder.bytes.data() + encoder.bytes.size());
+  cabac_init_engine(cabac, encoder.bytes.data(), encoder.bytes.data() + encoder.bytes.size());
   decoder->decode(cabac, coded.block);
   check_reconstruction<uint8_t>(*decoder, coded, false);
 }

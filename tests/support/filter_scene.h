@@ -210,7 +210,7 @@ class FilterScene {
       edges_ = &picture->coding_tree.edges[ctu.ctb_addr];
       if (!ctu.segment.is_intra()) {
         front_.start_slice(ctu.segment);
-        front_.start_ctu(ctu);
+        front_.bind_neighbour_motion(ctu);
       }
       coding_tree(ctu.segment, ctu.x0, ctu.y0, sps.CtbSizeY);
       if (!ctu.segment.is_intra()) front_.finish_ctu();
@@ -256,7 +256,7 @@ class FilterScene {
         const int width = u ? size - u : cut_x;
         const int height = v ? size - v : cut_y;
         const pu_motion_t motion = random_motion();
-        front_.add({x + u, y + v, width, height, PART_2Nx2N, 0}, motion);
+        front_.store_pu_motion({x + u, y + v, width, height, PART_2Nx2N, 0}, motion);
         for_units(x + u, y + v, width, height, [&](scene_unit_t& unit, bool left, bool top) {
           unit.prediction_edge[EDGE_VERTICAL] = left;
           unit.prediction_edge[EDGE_HORIZONTAL] = top;
@@ -286,10 +286,10 @@ class FilterScene {
       return;
     }
     const bool coded = chance(40);
-    edges_->mark_block(x % sps.CtbSizeY / 4, y % sps.CtbSizeY / 4, size / 4,
-                       intra   ? ctb_edges_t::kStrong
-                       : coded ? ctb_edges_t::kWeak
-                               : 0);
+    edges_->mark_block_edges(x % sps.CtbSizeY / 4, y % sps.CtbSizeY / 4, size / 4,
+                             intra   ? deblock_edge_info_t::kStrong
+                             : coded ? deblock_edge_info_t::kWeak
+                                     : 0);
     for_units(x, y, size, size, [&](scene_unit_t& unit, bool left, bool top) {
       unit.transform_edge[EDGE_VERTICAL] = left;
       unit.transform_edge[EDGE_HORIZONTAL] = top;
@@ -342,7 +342,7 @@ class FilterScene {
   std::unique_ptr<picture_c> references_[3];
   std::vector<scene_unit_t> units_;
   motion_front front_;
-  ctb_edges_t* edges_ = nullptr;  // of the CTB being made
+  deblock_edge_info_t* edges_ = nullptr;  // of the CTB being made
   int base_qp_ = 30;
 };
 

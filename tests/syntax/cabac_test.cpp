@@ -18,7 +18,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
     const unsigned qp = random() % 60;
     cabac_encoder encoder;
     cabac_t decoder;
-    decoder.init_contexts(round % 3, static_cast<int>(qp) - 5);
+    cabac_init_contexts(decoder, round % 3, static_cast<int>(qp) - 5);
     encoder.contexts = decoder.contexts;
 
     struct step {
@@ -52,7 +52,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
 
     const std::vector<uint8_t> data = with_tail(encoder.bytes);
     const uint8_t* const end = data.data() + encoder.bytes.size();
-    decoder.start(data.data(), end);
+    cabac_init_engine(decoder, data.data(), end);
     for (const step& s : steps) {
       if (random() % 4 == 0) decoder.engine.read_ahead();
       switch (s.kind) {
@@ -70,7 +70,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
           break;
         case 4:
           ASSERT_EQ(decoder.position() - data.data(), s.value);
-          decoder.start(decoder.position() + 1, end);
+          cabac_init_engine(decoder, decoder.position() + 1, end);
           break;
       }
     }
@@ -101,7 +101,7 @@ TEST(Cabac, InitialisesContexts) {
   };
   for (const auto& c : cases) {
     cabac_t cabac;
-    cabac.init_contexts(c.table_index, c.SliceQpY);
+    cabac_init_contexts(cabac, c.table_index, c.SliceQpY);
     EXPECT_EQ(cabac.contexts[c.context].pStateIdx(), c.pStateIdx);
     EXPECT_EQ(cabac.contexts[c.context].valMps(), c.valMps);
   }
@@ -113,14 +113,14 @@ TEST(Cabac, EndsBehindTheData) {
   std::vector<uint8_t> zeros = noise;
   std::fill(zeros.begin() + 5, zeros.end(), uint8_t{0});
   cabac_t cut, padded;
-  cut.start(noise.data(), noise.data() + 5);
-  padded.start(zeros.data(), zeros.data() + zeros.size());
+  cabac_init_engine(cut, noise.data(), noise.data() + 5);
+  cabac_init_engine(padded, zeros.data(), zeros.data() + zeros.size());
   for (int i = 0; i < 80; ++i) ASSERT_EQ(cut.decode_bypass(), padded.decode_bypass());
 
-  cut.init_contexts(0, 30);
+  cabac_init_contexts(cut, 0, 30);
   EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_decision(CTX_SPLIT_CU_FLAG),
                syntax_error);
-  cut.start(noise.data(), noise.data());
+  cabac_init_engine(cut, noise.data(), noise.data());
   EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_terminate(), syntax_error);
 }
 
@@ -133,10 +133,10 @@ TEST(Cabac, RefusesAnOffsetOutsideTheRange) {
   for (const auto& c : cases) {
     cabac_t cabac;
     if (c.accepted) {
-      cabac.start(c.data, c.data + 2);
+      cabac_init_engine(cabac, c.data, c.data + 2);
       EXPECT_LT(cabac.decode_bypass_bins(5), 32u);
     } else {
-      EXPECT_THROW(cabac.start(c.data, c.data + 2), syntax_error);
+      EXPECT_THROW(cabac_init_engine(cabac, c.data, c.data + 2), syntax_error);
     }
   }
 }

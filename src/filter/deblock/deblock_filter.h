@@ -5,8 +5,8 @@
 
 namespace dec_hevc_core {
 
-// Filters the work planes in the area for which `edges` was run. L and C are the sample types of
-// luma and chroma.
+// Filters the work planes in the area that `edges` was computed for. L and C are the sample types
+// of luma and chroma.
 template <class L, class C>
 void deblock(const CtuContext& ctu, const EdgeDecisions& edges, const rect_t& area);
 

@@ -87,10 +87,10 @@ void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
 }
 
 // True when some side is exempt from filtering.
-bool set_exemptions(edge_row_t& row, const uint8_t* cu_info, const block_sides_t& sides) {
+bool set_exemptions(edge_row_t& row, const cu_info_t* cu_info, const block_sides_t& sides) {
   bool exempt = false;
   for (int side = sides.first; side < sides.end; ++side) {
-    const uint8_t* const q = cu_info + (sides.records + side * sides.along);
+    const cu_info_t* const q = cu_info + (sides.records + side * sides.along);
     const unsigned changing =
         (q[-sides.across] & CU_FILTER_EXEMPT ? 0 : kSideP) | (q[0] & CU_FILTER_EXEMPT ? 0 : kSideQ);
     row.sides[2 * side] = row.sides[2 * side + 1] = static_cast<uint8_t>(changing);
@@ -192,8 +192,8 @@ void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& patter
   decide_units(std::max(first_unit, 2), end_unit, CTB_CURRENT);
 }
 
-void EdgeDecisions::run(const CtuContext& ctu, const CtuFilterPattern& pattern,
-                        const rect_t& area) {
+void EdgeDecisions::compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                                           const rect_t& area) {
   decide<EDGE_VERTICAL>(ctu, pattern, area);
   decide<EDGE_HORIZONTAL>(ctu, pattern, area);
 }

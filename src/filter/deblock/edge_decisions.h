@@ -50,7 +50,8 @@ struct thresholds_t {
 class EdgeDecisions {
  public:
   // Decides all edges strictly inside the area.
-  void run(const CtuContext& ctu, const CtuFilterPattern& pattern, const rect_t& area);
+  void compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                              const rect_t& area);
 
   edge_table_t table[2] = {};  // by edge_direction
 

@@ -20,7 +20,7 @@ uint32_t ctb_at(const sps_t& sps, int x, int y) {
 }
 
 // Of the part of an area in one CTB, in luma samples.
-sao_pattern find_sao_pattern(const CtuContext& ctu, const rect_t& part) {
+sao_pattern compute_sao_luma_pattern(const CtuContext& ctu, const rect_t& part) {
   // Where the picture goes on, in each axis; the part itself is in the middle.
   const unsigned right = part.right() < ctu.sps.pic_width_in_luma_samples;
   const unsigned below = part.bottom() < ctu.sps.pic_height_in_luma_samples;
@@ -64,7 +64,8 @@ template <class S>
 void restore_exempt_units(const sao_region_t<S>& region, const CodingTree& tree, const rect_t& part,
                           int shift) {
   for (int v = 0; v < part.height; v += 8) {
-    const uint8_t* const row = tree.cu_info + static_cast<size_t>((part.y + v) >> 3) * tree.stride8;
+    const cu_info_t* const row =
+        tree.cu_info + static_cast<size_t>((part.y + v) >> 3) * tree.stride8;
     for (int u = 0; u < part.width; u += 8) {
       if (row[(part.x + u) >> 3] & CU_FILTER_EXEMPT) {
         restore(region, u >> shift, v >> shift, 8 >> shift, 8 >> shift);
@@ -91,8 +92,8 @@ template <class S>
     kernels.band(region, params);
   } else {
     // One neighbour lies this far right and down, the other one opposite.
-    static constexpr int8_t kNeighbour[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
-    const auto [dx, dy] = kNeighbour[params.SaoEoClass & 3];
+    static constexpr int8_t sao_eo_neighbour_tables[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
+    const auto [dx, dy] = sao_eo_neighbour_tables[params.SaoEoClass & 3];
     kernels.edge(region, params, dy * region.from_stride + dx);
     if (pattern != kUseAll) {
       restore_border(region, pattern, dx, dy);
@@ -114,7 +115,7 @@ void apply_sao(const CtuContext& ctu, const rect_t& area) {
     for (part.x = area.x; part.x < area.right(); part.x = part.right()) {
       part.width = std::min((part.x | last) + 1, area.right()) - part.x;
       const auto& params = ctu.picture.coding_tree.sao[ctb_at(ctu.sps, part.x, part.y)];
-      const sao_pattern pattern = find_sao_pattern(ctu, part);
+      const sao_pattern pattern = compute_sao_luma_pattern(ctu, part);
       filter_part<L>(ctu, 0, part, params[0], pattern);
       filter_part<C>(ctu, 1, part, params[1], pattern);
       filter_part<C>(ctu, 2, part, params[2], pattern);
