@@ -10,7 +10,7 @@
 #include "levels.h"
 #include "support/filter_scene.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // CTU decoding leaves a CTB's records in the cache.
@@ -69,4 +69,4 @@ BENCHMARK(picture)
     ->Unit(benchmark::kMillisecond);
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

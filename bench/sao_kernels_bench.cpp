@@ -7,7 +7,7 @@
 #include "levels.h"
 #include "smooth_samples.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 template <class S>
@@ -40,4 +40,4 @@ bool add_kernels() {
 const bool registered = add_kernels<uint8_t>() && add_kernels<uint16_t>();
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -16,8 +16,8 @@ void install_kernels(uint32_t allowed_features) {
   init_intra_pred_kernels();
   init_inter_pred_kernels();
   init_recon_kernels();
-  init_deblock_kernels();
-  init_sao_kernels();
+  Filter::init_deblock_kernels();
+  Filter::init_sao_kernels();
 }
 
 void init_kernels() {

@@ -64,7 +64,8 @@ template <edge_direction D>
   const int first = kVertical ? x - 1 - y : x + 1 - y;
   uint32_t marks = 0;
   for (int i = 0; i < length; i += 4) {
-    marks |= deblock_motion_differs<D>(load_along<D>(line(), first, i), motion) << i;
+    marks |= Filter::deblock_motion_differs<D>(Filter::load_along<D>(line(), first, i), motion)
+             << i;
   }
   tree.edges[ctu_->ctb_addr].mark[D][across] |= (marks & ((1u << length) - 1)) << along;
 }

@@ -5,7 +5,7 @@
 #include "filter/sao/sao_filter.h"
 #include "platform/processor_hints.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // L and C are the sample types of luma and chroma.
@@ -62,4 +62,4 @@ BaseCtuFilter* create_ctu_filter(const CExtAllacator& allocator, const sps_t& sp
   return allocator.create<CtuFilter<uint8_t, uint8_t>>();
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -2,8 +2,9 @@
 // The in-loop filters of one CTU: deblocking, then SAO with the picture's margins.
 
 #include "picture/ctu_context.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // How far behind a CTU's right and lower edge deblocking stays, in luma samples.
 constexpr int kDeblockingLag = 4;
@@ -23,4 +24,4 @@ class BaseCtuFilter {
 // `allocator`.
 BaseCtuFilter* create_ctu_filter(const CExtAllacator& allocator, const sps_t& sps);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -1,6 +1,6 @@
 #include "filter/ctu_filter_pattern.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 bool may_filter_across(const picture_c& picture, uint32_t a, uint32_t b) {
   const Tiles& tiles = tiles_of(*picture.pps);
@@ -28,4 +28,4 @@ CtuFilterPattern compute_ctu_filter_pattern(const CtuContext& ctu) {
   return pattern;
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

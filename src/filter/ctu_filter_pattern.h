@@ -3,7 +3,7 @@
 
 #include "filter/filter_areas.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // Across the common border or corner of two CTBs, by raster address: the later slice decides.
 bool may_filter_across(const picture_c& picture, uint32_t a, uint32_t b);
@@ -31,4 +31,4 @@ struct CtuFilterPattern {
 
 CtuFilterPattern compute_ctu_filter_pattern(const CtuContext& ctu);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -1,6 +1,6 @@
 #include "filter/filter_areas.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // A range of one axis; a near one reaches into the CTB before.
@@ -47,4 +47,4 @@ FilterAreas::FilterAreas(const CtuContext& ctu, int lag_x, int lag_y, bool bound
   }
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -10,8 +10,9 @@
 
 #include "picture/ctu_context.h"
 #include "picture/rect.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // The areas of a CTU in one pass, for a filter that lags by so many luma samples: at most four.
 struct FilterAreas {
@@ -28,4 +29,4 @@ inline FilterAreas final_areas(const CtuContext& ctu, bool boundary_pass) {
   return {ctu, final_lag_x(ctu.sps.CtbSizeY, ctu.picture_has_borders), kFinalLag, boundary_pass};
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

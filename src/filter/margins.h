@@ -5,7 +5,7 @@
 
 #include "filter/filter_areas.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // Writes the margin samples whose source lies in the area; a corner belongs to the area that holds
 // the picture's corner. The area is in samples of the plane.
@@ -51,4 +51,4 @@ inline void extend_margins(const picture_c& picture, const rect_t& area) {
   }
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

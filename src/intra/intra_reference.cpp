@@ -5,6 +5,8 @@
 
 #include "intra/intra_pred.h"
 
+#include "syntax/unit_tables.h"
+
 namespace dec_hevc_core {
 namespace {
 
@@ -16,14 +18,6 @@ enum area { LEFT, ABOVE_LEFT, ABOVE, ABOVE_RIGHT, BELOW_LEFT };
 constexpr uint32_t kOwnCtb = 0x10;
 constexpr unsigned kAreaBits = 5;
 constexpr uint32_t kEachArea = 0x108421;
-
-consteval unsigned z_order(unsigned x, unsigned y) {
-  unsigned z = 0;
-  for (unsigned bit = 0; bit < 4; ++bit) {
-    z |= (x >> bit & 1) << (2 * bit) | (y >> bit & 1) << (2 * bit + 1);
-  }
-  return z;
-}
 
 // Where the area (dx, dy) blocks away from block (x, y) lies, in a CTB of size x size blocks. None
 // when the area is decoded after the block.

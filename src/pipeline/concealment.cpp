@@ -43,9 +43,9 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
     conceal_ctb(ctu);
     // In place of its filters.
     const bool sao = picture.in_windows || picture.work[0] != picture.planes[0];
-    for (const rect_t& area : final_areas(ctu, false)) {
+    for (const rect_t& area : Filter::final_areas(ctu, false)) {
       if (sao) blank(ctu, picture.view_of(picture.planes), area);
-      extend_margins(picture, area);
+      Filter::extend_margins(picture, area);
     }
     picture.progress.release(ctu.ctb_addr, CTU_FINAL);
   }

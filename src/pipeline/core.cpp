@@ -9,7 +9,7 @@ void core::prepare(const sps_t& sps) {
   if (decoder_ && filter_ && wide_luma == wide_luma_ && wide_chroma == wide_chroma_) return;
   release();
   decoder_ = create_ctu_decoder(allocator_, sps);
-  filter_ = create_ctu_filter(allocator_, sps);
+  filter_ = Filter::create_ctu_filter(allocator_, sps);
   wide_luma_ = wide_luma;
   wide_chroma_ = wide_chroma;
 }

@@ -20,7 +20,7 @@ class core {
   void prepare(const sps_t& sps);
 
   BaseCtuDecoder& decoder() { return *decoder_; }
-  BaseCtuFilter& filter() { return *filter_; }
+  Filter::BaseCtuFilter& filter() { return *filter_; }
   work_window& window() { return window_; }
 
  private:
@@ -31,7 +31,7 @@ class core {
   CExtAllacator allocator_;
   work_window window_;
   BaseCtuDecoder* decoder_ = nullptr;
-  BaseCtuFilter* filter_ = nullptr;
+  Filter::BaseCtuFilter* filter_ = nullptr;
   bool wide_luma_ = false;
   bool wide_chroma_ = false;
   core* next_free_ = nullptr;

@@ -62,8 +62,8 @@ struct lines_t {
 };
 // Those that deblocking leaves to the next row are ready with the CTU's decoding; the others as far
 // as it has been deblocked.
-constexpr lines_t kUnfiltered = {-kDeblockingLag, kDeblockingLag, 0};
-constexpr lines_t kDeblocked = {-kAbove, kAbove - kDeblockingLag, -kDeblockingLag};
+constexpr lines_t kUnfiltered = {-Filter::kDeblockingLag, Filter::kDeblockingLag, 0};
+constexpr lines_t kDeblocked = {-kAbove, kAbove - Filter::kDeblockingLag, -Filter::kDeblockingLag};
 
 size_t line_bytes(const picture_c& picture) {
   const int bytes = 2 * picture.geometry(0).bytes_per_sample + picture.geometry(1).bytes_per_sample;

@@ -3,21 +3,13 @@
 namespace dec_hevc_core {
 namespace {
 
-constexpr unsigned z_index(unsigned x, unsigned y) {
-  unsigned z = 0;
-  for (unsigned bit = 0; bit < 4; ++bit) {
-    z |= (x >> bit & 1) << (2 * bit) | (y >> bit & 1) << (2 * bit + 1);
-  }
-  return z;
-}
-
 constexpr unit_tables_t make_tables(unsigned ctb_log2_size) {
   unit_tables_t tables = {};
   const unsigned width4 = 1u << (ctb_log2_size - 2);
   const unsigned width8 = width4 / 2;
   for (unsigned y = 0; y < width4; ++y) {
     for (unsigned x = 0; x < width4; ++x) {
-      const unsigned z = z_index(x, y);
+      const unsigned z = z_order(x, y);
       tables.unit4_z_to_raster[z] = static_cast<uint8_t>(y * width4 + x);
       tables.unit4_raster_to_z[y * width4 + x] = static_cast<uint8_t>(z);
       if (x >= width8 || y >= width8) continue;
@@ -29,8 +21,8 @@ constexpr unit_tables_t make_tables(unsigned ctb_log2_size) {
     for (unsigned quadrant = 0; quadrant < 4; ++quadrant) {
       const unsigned x = (2 * (point % (width8 + 1)) - (quadrant % 2 == 0)) % width4;
       const unsigned y = (2 * (point / (width8 + 1)) - (quadrant < 2)) % width4;
-      tables.around_unit4_z[point][quadrant] = static_cast<uint8_t>(z_index(x, y));
-      tables.around_unit8_z[point][quadrant] = static_cast<uint8_t>(z_index(x / 2, y / 2));
+      tables.around_unit4_z[point][quadrant] = static_cast<uint8_t>(z_order(x, y));
+      tables.around_unit8_z[point][quadrant] = static_cast<uint8_t>(z_order(x / 2, y / 2));
       tables.around_unit4_raster[point][quadrant] = static_cast<uint8_t>(y * width4 + x);
     }
   }

@@ -10,7 +10,7 @@
 #include "support/filter_scene.h"
 #include "support/simd_levels.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 using Plane = std::vector<int>;
@@ -428,4 +428,4 @@ TEST(CtuFilter, EqualsPictureWideFilters) {
 }
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -9,7 +9,7 @@
 #include "support/kernel_test.h"
 #include "support/random_samples.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 class DeblockKernels : public KernelTest {
@@ -78,4 +78,4 @@ INSTANTIATE_TEST_SUITE_P(Levels, DeblockKernels, vector_levels(),
                          testing::PrintToStringParamName());
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -9,7 +9,7 @@
 #include "support/kernel_test.h"
 #include "support/random_samples.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 class SaoKernels : public KernelTest {
@@ -68,4 +68,4 @@ TEST_P(SaoKernels, EqualPlain) {
 INSTANTIATE_TEST_SUITE_P(Levels, SaoKernels, vector_levels(), testing::PrintToStringParamName());
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

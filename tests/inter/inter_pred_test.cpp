@@ -35,7 +35,7 @@ class scene {
           }
         }
       }
-      extend_margins(picture, {0, 0, width, height});
+      Filter::extend_margins(picture, {0, 0, width, height});
       picture.progress.finish();
     }
     for (unsigned list = 0; list < 2; ++list) {

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // An edge of which some units leave a side alone.
@@ -68,4 +68,4 @@ template void deblock<uint8_t, uint16_t>(const CtuContext&, const EdgeDecisions&
 template void deblock<uint16_t, uint8_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
 template void deblock<uint16_t, uint16_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -3,11 +3,11 @@
 
 #include "filter/deblock/edge_decisions.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // Filters the work planes in the area that `edges` was computed for. L and C are the sample types
 // of luma and chroma.
 template <class L, class C>
 void deblock(const CtuContext& ctu, const EdgeDecisions& edges, const rect_t& area);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -5,7 +5,7 @@
 
 #include "platform/cpu_features.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 struct luma_line_t {
@@ -145,4 +145,4 @@ void init_deblock_kernels() {
   if (cpu_has(CPU_AVX2)) install_deblock_kernels_avx2();
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -9,9 +9,10 @@
 #include <cstdint>
 
 #include "picture/ctb_edges.h"
+#include "platform/namespaces.h"
 #include "simd/kernel_table.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // The sides of an edge whose samples may change: P is left of it or above, Q right or below.
 enum edge_sides : uint8_t { kSideP = 0x1, kSideQ = 0x2, kBothSides = 0x3 };
@@ -47,4 +48,4 @@ template <class S>
 void deblock_chroma_unit(S* q0, ptrdiff_t across, ptrdiff_t along, int tc, unsigned sides,
                          int bit_depth);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

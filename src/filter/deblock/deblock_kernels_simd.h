@@ -7,7 +7,7 @@
 #include "filter/deblock/deblock_kernels.h"
 #include "simd/vector.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 using namespace simd;
@@ -374,4 +374,4 @@ constexpr deblock_kernels_t<S> kVectorKernels = {
 void install() { deblock_kernel_table = {kVectorKernels<uint8_t>, kVectorKernels<uint16_t>}; }
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -1,7 +1,7 @@
 #include "filter/deblock/deblock_kernels_simd.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 void install_deblock_kernels_sse2() { install(); }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

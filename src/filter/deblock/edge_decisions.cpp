@@ -6,7 +6,7 @@
 #include "filter/deblock/motion_edges.h"
 #include "syntax/chroma_qp_map.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // By Q, the clipped sum of QP and offset.
@@ -198,4 +198,4 @@ void EdgeDecisions::compute_deblock_params(const CtuContext& ctu, const CtuFilte
   decide<EDGE_HORIZONTAL>(ctu, pattern, area);
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

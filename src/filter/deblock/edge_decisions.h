@@ -6,7 +6,7 @@
 #include "filter/ctu_filter_pattern.h"
 #include "filter/deblock/deblock_kernels.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // One edge of the 8x8 grid. Units of 4 luma lines count from 8 lines before the CTB: areas begin at
 // unit 1 at the earliest.
@@ -62,4 +62,4 @@ class EdgeDecisions {
   thresholds_t thresholds_;
 };
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

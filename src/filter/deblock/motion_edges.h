@@ -2,8 +2,9 @@
 // Where motion alone gives an edge the boundary strength 1.
 
 #include "picture/coding_tree.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // A bit for each of four pairs of units in a motion_line_t: they are predicted from other pictures,
 // or by vectors an integer sample or more apart. Which list names a picture doesn't matter. The
@@ -33,4 +34,4 @@ motion_quad_t load_along(const motion_line_t& line, int first, int along) {
   return line.load(D == EDGE_VERTICAL ? first - along - 3 : first + along);
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -5,7 +5,7 @@
 #include "filter/ctu_filter_pattern.h"
 #include "filter/sao/sao_kernels.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // Which samples around a region may be used: bit 3 * (dy + 1) + (dx + 1) is for those beyond its
@@ -128,4 +128,4 @@ template void apply_sao<uint8_t, uint16_t>(const CtuContext&, const rect_t&);
 template void apply_sao<uint16_t, uint8_t>(const CtuContext&, const rect_t&);
 template void apply_sao<uint16_t, uint16_t>(const CtuContext&, const rect_t&);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -3,11 +3,11 @@
 
 #include "filter/filter_areas.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // Writes the area, which is in luma samples and on the 8x8 grid, in all planes. L and C are the
 // sample types of luma and chroma.
 template <class L, class C>
 void apply_sao(const CtuContext& ctu, const rect_t& area);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -4,7 +4,7 @@
 
 #include "platform/cpu_features.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 // Offsets are coded for 10 bits where samples have more.
@@ -70,4 +70,4 @@ void init_sao_kernels() {
   if (cpu_has(CPU_AVX2)) install_sao_kernels_avx2();
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -5,8 +5,9 @@
 #include <cstdint>
 
 #include "picture/sao_params.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 // A rectangle in two different planes, at least 4 samples wide.
 template <class S>
@@ -45,4 +46,4 @@ void init_sao_kernels();
 void install_sao_kernels_ssse3();
 void install_sao_kernels_avx2();
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -1,7 +1,7 @@
 #include "filter/sao/sao_kernels_simd.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 void install_sao_kernels_avx2() { install(); }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

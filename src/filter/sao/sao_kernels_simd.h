@@ -5,7 +5,7 @@
 #include "filter/sao/sao_kernels.h"
 #include "simd/vector.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 namespace {
 
 using namespace simd;
@@ -140,4 +140,4 @@ void install() {
 }
 
 }  // namespace
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter

@@ -1,7 +1,7 @@
 #include "filter/sao/sao_kernels_simd.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::Filter {
 
 void install_sao_kernels_ssse3() { install(); }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::Filter
