@@ -3,6 +3,7 @@
 #include "ctu/ctu_syntax.h"
 #include "inter/inter_pred.h"
 #include "intra/intra_pred.h"
+#include "picture/sample_types.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -190,12 +191,7 @@ void CtuDecoder<L, C>::read_pcm_samples() {
 }  // namespace
 
 BaseCtuDecoder* create_ctu_decoder(const CExtAllacator& allocator, const sps_t& sps) {
-  const bool wide_luma = sps.BitDepthY > 8;
-  const bool wide_chroma = sps.BitDepthC > 8;
-  if (wide_luma && wide_chroma) return allocator.create<CtuDecoder<uint16_t, uint16_t>>();
-  if (wide_luma) return allocator.create<CtuDecoder<uint16_t, uint8_t>>();
-  if (wide_chroma) return allocator.create<CtuDecoder<uint8_t, uint16_t>>();
-  return allocator.create<CtuDecoder<uint8_t, uint8_t>>();
+  return create_for_sample_types<BaseCtuDecoder, CtuDecoder>(allocator, sps);
 }
 
 }  // namespace dec_hevc_core

@@ -3,6 +3,7 @@
 #include "filter/deblock/deblock_filter.h"
 #include "filter/margins.h"
 #include "filter/sao/sao_filter.h"
+#include "picture/sample_types.h"
 #include "platform/processor_hints.h"
 
 namespace hevc::decoder::Filter {
@@ -54,12 +55,7 @@ class CtuFilter final : public BaseCtuFilter {
 }  // namespace
 
 BaseCtuFilter* create_ctu_filter(const CExtAllacator& allocator, const sps_t& sps) {
-  const bool deep_luma = sps.BitDepthY > 8;
-  const bool deep_chroma = sps.BitDepthC > 8;
-  if (deep_luma && deep_chroma) return allocator.create<CtuFilter<uint16_t, uint16_t>>();
-  if (deep_luma) return allocator.create<CtuFilter<uint16_t, uint8_t>>();
-  if (deep_chroma) return allocator.create<CtuFilter<uint8_t, uint16_t>>();
-  return allocator.create<CtuFilter<uint8_t, uint8_t>>();
+  return create_for_sample_types<BaseCtuFilter, CtuFilter>(allocator, sps);
 }
 
 }  // namespace hevc::decoder::Filter
