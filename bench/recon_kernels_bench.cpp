@@ -15,19 +15,10 @@ using namespace dec_hevc_core;
 
 namespace {
 
-template <class S>
-const recon_kernels_t<S>& kernels() {
-  if constexpr (sizeof(S) == 1) {
-    return recon_kernel_table.samples8;
-  } else {
-    return recon_kernel_table.samples16;
-  }
-}
-
 // `inputs` columns and rows may hold coefficients; the time doesn't depend on their values.
 template <class S>
 void inverse_dct(benchmark::State& state, unsigned log2, unsigned inputs) {
-  const recon_kernels_t<S>& k = kernels<S>();
+  const recon_kernels_t<S>& k = recon_kernel_table.of<S>();
   alignas(64) S samples[32 * 32] = {};
   alignas(16) int16_t coefficients[32 * 32] = {};
   for (auto _ : state) {
@@ -36,11 +27,11 @@ void inverse_dct(benchmark::State& state, unsigned log2, unsigned inputs) {
   }
 }
 template <class S>
-void add_dc(benchmark::State& state, unsigned log2) {
-  const recon_kernels_t<S>& k = kernels<S>();
+void dc_add(benchmark::State& state, unsigned log2) {
+  const recon_kernels_t<S>& k = recon_kernel_table.of<S>();
   alignas(64) S samples[32 * 32] = {};
   for (auto _ : state) {
-    k.add_dc[log2 - 2](samples, 32, 3, sizeof(S) == 1 ? 8 : 10);
+    k.dc_add[log2 - 2](samples, 32, 3, sizeof(S) == 1 ? 8 : 10);
     benchmark::ClobberMemory();
   }
 }
@@ -53,7 +44,7 @@ void register_kernels() {
       add_for_levels("transform" + size + "/inputs:" + std::to_string(inputs), inverse_dct<S>, log2,
                      inputs);
     }
-    add_for_levels("add_dc" + size, add_dc<S>, log2);
+    add_for_levels("dc_add" + size, dc_add<S>, log2);
   }
 }
 
@@ -120,7 +111,7 @@ void residual_decode(benchmark::State& state, double strength) {
                       stream.encoder.bytes.data() + stream.size);
     for (const auto& entry : stream.blocks) {
       decoder->decode(cabac, entry.block);
-      decoder->add_residual(samples.data(), 32);
+      decoder->residual_add(samples.data(), 32);
     }
   }
   state.counters["bins"] = benchmark::Counter(

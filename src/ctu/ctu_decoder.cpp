@@ -140,7 +140,7 @@ void CtuDecoder<L, C>::reconstruct_block(unsigned cIdx, int x, int y, unsigned l
   if (coded) decode_residual(cIdx, log2_size, mode);
   if (cu_.intra || coded) inter_prediction_.finish<L, C>();
   if (cu_.intra) predict_intra(dst, cIdx, x, y, log2_size, mode);
-  if (coded) residual_.add_residual(dst, ctu_->work.stride[cIdx]);
+  if (coded) residual_.residual_add(dst, ctu_->work.stride[cIdx]);
 }
 
 template <class L, class C>

@@ -262,27 +262,18 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
 
 namespace {
 
-void scale_transform_skip(int16_t* block, unsigned bit_depth) {
+void transform_skip_scale(int16_t* block, unsigned bit_depth) {
   const unsigned shift = 20 - bit_depth;
   for (unsigned i = 0; i < 16; ++i)
     block[i] = static_cast<int16_t>(
         std::clamp((block[i] * 128 + (1 << (shift - 1))) >> shift, INT16_MIN, INT16_MAX));
 }
 
-template <class S>
-const recon_kernels_t<S>& kernels_of() {
-  if constexpr (sizeof(S) == 1) {
-    return recon_kernel_table.samples8;
-  } else {
-    return recon_kernel_table.samples16;
-  }
-}
-
 }  // namespace
 
 template <class S>
-void residual_decoder::add_residual(S* dst, ptrdiff_t stride) {
-  const recon_kernels_t<S>& kernels = kernels_of<S>();
+void residual_decoder::residual_add(S* dst, ptrdiff_t stride) {
+  const recon_kernels_t<S>& kernels = recon_kernel_table.of<S>();
   const unsigned size = log2_size_ - 2;
   switch (kind_) {
     case NONE:
@@ -291,7 +282,7 @@ void residual_decoder::add_residual(S* dst, ptrdiff_t stride) {
       // Both stages of the transform multiply by 64 alone.
       const int half_done = (coefficients_[0] + 1) >> 1;
       const unsigned shift = 14 - bit_depth_;
-      kernels.add_dc[size](dst, stride, (half_done + (1 << shift >> 1)) >> shift, bit_depth_);
+      kernels.dc_add[size](dst, stride, (half_done + (1 << shift >> 1)) >> shift, bit_depth_);
       coefficients_[0] = 0;
       break;
     }
@@ -302,15 +293,15 @@ void residual_decoder::add_residual(S* dst, ptrdiff_t stride) {
       kernels.inverse_dst(dst, stride, coefficients_, 4, 4, bit_depth_);
       break;
     case TRANSFORM_SKIP:
-      scale_transform_skip(coefficients_, bit_depth_);
+      transform_skip_scale(coefficients_, bit_depth_);
       [[fallthrough]];
     case BYPASS:
-      kernels.add_residual[size](dst, stride, coefficients_, bit_depth_);
+      kernels.residual_add[size](dst, stride, coefficients_, bit_depth_);
       break;
   }
   kind_ = NONE;
 }
-template void residual_decoder::add_residual(uint8_t*, ptrdiff_t);
-template void residual_decoder::add_residual(uint16_t*, ptrdiff_t);
+template void residual_decoder::residual_add(uint8_t*, ptrdiff_t);
+template void residual_decoder::residual_add(uint16_t*, ptrdiff_t);
 
 }  // namespace dec_hevc_core

@@ -28,7 +28,7 @@ struct scaling_lists_t {
 };
 
 // Decodes the coefficients of a block whose coded flag is 1 and keeps them, scaled, until
-// add_residual. Prediction may happen in between.
+// residual_add. Prediction may happen in between.
 class residual_decoder {
  public:
   residual_decoder() = default;
@@ -39,12 +39,12 @@ class residual_decoder {
   // Transforms what decode left and adds it to the prediction. S is the plane's sample type; the
   // stride is in samples.
   template <class S>
-  void add_residual(S* dst, ptrdiff_t stride);
+  void residual_add(S* dst, ptrdiff_t stride);
 
  private:
   enum residual_kind : uint8_t { NONE, DC_ONLY, DCT, DST, TRANSFORM_SKIP, BYPASS };
 
-  // Row after row; all zero unless a block waits for add_residual.
+  // Row after row; all zero unless a block waits for residual_add.
   alignas(16) int16_t coefficients_[32 * 32] = {};
 
   residual_kind kind_ = NONE;

@@ -38,8 +38,8 @@ S add_clipped(S sample, int residual, unsigned bit_depth) {
 }
 
 template <class S, unsigned N, const matrix_t<N>& M>
-void inverse_transform(S* dst, ptrdiff_t stride, int16_t* coefficients, unsigned columns,
-                       unsigned rows, unsigned bit_depth) {
+void inverse_transform_2d(S* dst, ptrdiff_t stride, int16_t* coefficients, unsigned columns,
+                          unsigned rows, unsigned bit_depth) {
   int half_done[N][N];
   for (unsigned y = 0; y < N; ++y) {
     for (unsigned x = 0; x < columns; ++x) {
@@ -61,7 +61,7 @@ void inverse_transform(S* dst, ptrdiff_t stride, int16_t* coefficients, unsigned
 }
 
 template <class S, unsigned N>
-void add_residual(S* dst, ptrdiff_t stride, int16_t* residual, unsigned bit_depth) {
+void residual_add(S* dst, ptrdiff_t stride, int16_t* residual, unsigned bit_depth) {
   for (unsigned y = 0; y < N; ++y) {
     for (unsigned x = 0; x < N; ++x) dst[x] = add_clipped(dst[x], residual[y * N + x], bit_depth);
     dst += stride;
@@ -70,7 +70,7 @@ void add_residual(S* dst, ptrdiff_t stride, int16_t* residual, unsigned bit_dept
 }
 
 template <class S, unsigned N>
-void add_dc(S* dst, ptrdiff_t stride, int dc, unsigned bit_depth) {
+void dc_add(S* dst, ptrdiff_t stride, int dc, unsigned bit_depth) {
   for (unsigned y = 0; y < N; ++y) {
     for (unsigned x = 0; x < N; ++x) dst[x] = add_clipped(dst[x], dc, bit_depth);
     dst += stride;
@@ -79,21 +79,22 @@ void add_dc(S* dst, ptrdiff_t stride, int dc, unsigned bit_depth) {
 
 template <class S>
 constexpr recon_kernels_t<S> kPlainKernels = {
-    {inverse_transform<S, 4, kDct<4>>, inverse_transform<S, 8, kDct<8>>,
-     inverse_transform<S, 16, kDct<16>>, inverse_transform<S, 32, kDct<32>>},
-    inverse_transform<S, 4, kDst>,
-    {add_residual<S, 4>, add_residual<S, 8>, add_residual<S, 16>, add_residual<S, 32>},
-    {add_dc<S, 4>, add_dc<S, 8>, add_dc<S, 16>, add_dc<S, 32>}};
-constexpr recon_kernel_table_t kPlainTable = {kPlainKernels<uint8_t>, kPlainKernels<uint16_t>};
+    {inverse_transform_2d<S, 4, kDct<4>>, inverse_transform_2d<S, 8, kDct<8>>,
+     inverse_transform_2d<S, 16, kDct<16>>, inverse_transform_2d<S, 32, kDct<32>>},
+    inverse_transform_2d<S, 4, kDst>,
+    {residual_add<S, 4>, residual_add<S, 8>, residual_add<S, 16>, residual_add<S, 32>},
+    {dc_add<S, 4>, dc_add<S, 8>, dc_add<S, 16>, dc_add<S, 32>}};
+constexpr kernel_table_t<recon_kernels_t> kPlainTable = {kPlainKernels<uint8_t>,
+                                                         kPlainKernels<uint16_t>};
 
 }  // namespace
 
-constinit recon_kernel_table_t recon_kernel_table = kPlainTable;
+constinit kernel_table_t<recon_kernels_t> recon_kernel_table = kPlainTable;
 
 void init_recon_kernels() {
   recon_kernel_table = kPlainTable;
-  if (cpu_has(CPU_SSE2)) use_recon_kernels_sse2(recon_kernel_table);
-  if (cpu_has(CPU_AVX2)) use_recon_kernels_avx2(recon_kernel_table);
+  if (cpu_has(CPU_SSE2)) install_recon_kernels_sse2();
+  if (cpu_has(CPU_AVX2)) install_recon_kernels_avx2();
 }
 
 }  // namespace dec_hevc_core

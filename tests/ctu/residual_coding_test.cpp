@@ -85,7 +85,7 @@ class ResidualCoding : public testing::Test {
     std::vector<int> expected = residual_of(coded, scaling_lists);
     for (unsigned i = 0; i < size * size; ++i)
       expected[i] = std::clamp(expected[i] + samples[i], 0, max);
-    decoder.add_residual(samples.data(), size);
+    decoder.residual_add(samples.data(), size);
     ASSERT_EQ(std::vector<int>(samples.begin(), samples.end()), expected)
         << "size " << size << ", cIdx " << int{coded.block.cIdx} << ", scan "
         << int{coded.block.scan} << ", QP " << int{coded.block.qp} << ", bypass "
@@ -176,7 +176,7 @@ TEST_F(ResidualCoding, SurvivesDamage) {
       cabac_init_engine(cabac, noise.data(), noise.data() + noise.size() - 64);
       for (int i = 0; i < 1000; ++i) {
         decoder->decode(cabac, block);
-        decoder->add_residual(samples.data(), 32);
+        decoder->residual_add(samples.data(), 32);
       }
       FAIL() << "no end to the data";
     } catch (const syntax_error&) {

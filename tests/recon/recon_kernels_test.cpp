@@ -24,15 +24,6 @@ TEST(TransformMatrix, IsAScaledCosine) {
 
 class ReconKernels : public KernelTest {
  protected:
-  template <class S>
-  static const recon_kernels_t<S>& kernels() {
-    if constexpr (sizeof(S) == 1) {
-      return recon_kernel_table.samples8;
-    } else {
-      return recon_kernel_table.samples16;
-    }
-  }
-
   // Runs a kernel on random predictions, in a tight block between unreadable pages and in a wider
   // plane, and compares with the sums of `residual`.
   template <class S, class Kernel>
@@ -73,7 +64,7 @@ class ReconKernels : public KernelTest {
 
   template <class S>
   void check_all(unsigned bit_depth) {
-    const recon_kernels_t<S>& k = kernels<S>();
+    const recon_kernels_t<S>& k = recon_kernel_table.of<S>();
     alignas(16) int16_t block[32 * 32];
     const auto load = [&](const std::vector<int>& values) {
       std::copy(values.begin(), values.end(), block);
@@ -95,12 +86,12 @@ class ReconKernels : public KernelTest {
                  });
         check<S>(size, bit_depth, coefficients, [&](S* dst, ptrdiff_t stride) {
           load(coefficients);
-          k.add_residual[log2 - 2](dst, stride, block, bit_depth);
+          k.residual_add[log2 - 2](dst, stride, block, bit_depth);
           ASSERT_TRUE(all_zero(size));
         });
         const int dc = coefficients[0];
         check<S>(size, bit_depth, std::vector<int>(size * size, dc),
-                 [&](S* dst, ptrdiff_t stride) { k.add_dc[log2 - 2](dst, stride, dc, bit_depth); });
+                 [&](S* dst, ptrdiff_t stride) { k.dc_add[log2 - 2](dst, stride, dc, bit_depth); });
         if (size > 4) continue;
         check<S>(size, bit_depth,
                  inverse_transform(transform_kind::dst, size, bit_depth, coefficients),

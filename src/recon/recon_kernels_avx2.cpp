@@ -1,0 +1,7 @@
+#include "recon/recon_kernels_simd.h"
+
+namespace dec_hevc_core {
+
+void install_recon_kernels_avx2() { install(); }
+
+}  // namespace dec_hevc_core
