@@ -13,7 +13,7 @@
 namespace dec_hevc_core {
 namespace {
 
-enum level { PLAIN, SSE2, SSSE3, AVX2 };
+enum level { kPlainLevel, kSse2Level, kSsse3Level, kAvx2Level };
 
 struct mode_group_t {
   const char* name;
@@ -58,7 +58,8 @@ void predict(benchmark::State& state) {
 
 void every_case(benchmark::internal::Benchmark* bench) {
   bench->ArgNames({"level", "log2", "group"});
-  bench->ArgsProduct({{PLAIN, SSE2, SSSE3, AVX2}, {2, 3, 4, 5}, {0, 1, 2, 3, 4, 5, 6, 7}});
+  bench->ArgsProduct(
+      {{kPlainLevel, kSse2Level, kSsse3Level, kAvx2Level}, {2, 3, 4, 5}, {0, 1, 2, 3, 4, 5, 6, 7}});
 }
 
 // Time for a block with its references, among blocks of mixed modes in decoding order: each one
@@ -95,7 +96,7 @@ void predict_ctb(benchmark::State& state) {
 
 void every_size(benchmark::internal::Benchmark* bench) {
   bench->ArgNames({"level", "log2"});
-  bench->ArgsProduct({{PLAIN, SSE2, SSSE3, AVX2}, {2, 3, 4, 5}});
+  bench->ArgsProduct({{kPlainLevel, kSse2Level, kSsse3Level, kAvx2Level}, {2, 3, 4, 5}});
 }
 
 BENCHMARK(predict_ctb<uint8_t, 8>)->Apply(every_size);

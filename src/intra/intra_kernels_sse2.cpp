@@ -2,9 +2,6 @@
 
 namespace dec_hevc_core {
 
-void add_intra_kernels_sse2(intra_kernels_t<uint8_t>& table8, intra_kernels_t<uint16_t>& table16) {
-  add_kernels(table8);
-  add_kernels(table16);
-}
+void install_intra_kernels_sse2() { install(); }
 
 }  // namespace dec_hevc_core

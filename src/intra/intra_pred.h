@@ -37,6 +37,4 @@ template <class S>
 void predict_intra_chroma(S* dst, ptrdiff_t stride, unsigned mode, unsigned log2_size,
                           intra_ref_buffer_t<S>& ref, unsigned bit_depth);
 
-void init_intra_pred_kernels();
-
 }  // namespace dec_hevc_core

@@ -61,7 +61,7 @@ struct luma_t {
 };
 
 // Turns the 8 x 8 elements in each lane on their diagonal: columns to lines, or lines to columns.
-luma_t transposed(const luma_t& luma) {
+[[gnu::always_inline]] inline luma_t transposed(const luma_t& luma) {
   const auto& v = luma.sample;
   i16v a[8], b[8];
   for (int i = 0; i < 4; ++i) {
@@ -157,7 +157,7 @@ void store_horizontal(S* q0, ptrdiff_t stride, const luma_t& luma) {
 }
 
 // Filters the lines of kLumaUnits units; false when none of them changes.
-bool filter_luma(luma_t& luma, i16v tc, i16v beta, i16v largest) {
+[[gnu::always_inline]] inline bool filter_luma(luma_t& luma, i16v tc, i16v beta, i16v largest) {
   i16v(&s)[8] = luma.sample;
   const i16v p3 = s[0], p2 = s[1], p1 = s[2], p0 = s[3];
   const i16v q0 = s[4], q1 = s[5], q2 = s[6], q3 = s[7];

@@ -180,16 +180,16 @@ void check_depth(int bit_depth) {
   }
 }
 
-using IntraPred = KernelTest;
+using IntraKernels = KernelTest;
 
-TEST_P(IntraPred, EqualsTheStandardsFormulas) {
+TEST_P(IntraKernels, EqualsTheStandardsFormulas) {
   ASSERT_NO_FATAL_FAILURE(check_depth<uint8_t>(8));
   for (int bit_depth = 9; bit_depth <= 14; ++bit_depth) {
     ASSERT_NO_FATAL_FAILURE(check_depth<uint16_t>(bit_depth));
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Levels, IntraPred, all_levels(), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Levels, IntraKernels, all_levels(), testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace dec_hevc_core
