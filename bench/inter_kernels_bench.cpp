@@ -15,13 +15,13 @@ namespace {
 
 template <class S>
 void run(benchmark::State& state, const inter_kernels_t<S>* kernels, inter_filter filter,
-         inter_mode mode, bool bi, int size) {
+         inter_pred_mode mode, bool bi, int size) {
   constexpr int bit_depth = sizeof(S) == 1 ? 8 : 10;
   constexpr ptrdiff_t kStride = 1984;  // of a 1080p picture
   std::vector<S> reference(kStride * 128), picture(kStride * 128);
   for (S& sample : reference) sample = static_cast<S>(std::rand() & ((1 << bit_depth) - 1));
   pred_intermediate_t intermediate;
-  const int8_t* const taps = filter == INTER_LUMA ? luma_filter_coeffs[2] : chroma_filter_coeffs[3];
+  const int8_t* const taps = filter == kInterLuma ? luma_filter_coeffs[2] : chroma_filter_coeffs[3];
   const inter_block_t<S> block = {picture.data() + 16 * kStride + 64,
                                   reference.data() + 16 * kStride + 71,
                                   kStride,
@@ -35,10 +35,10 @@ void run(benchmark::State& state, const inter_kernels_t<S>* kernels, inter_filte
   const auto& predict = kernels->predict[filter];
   for (auto _ : state) {
     if (bi) {
-      predict[INTER_INTERMEDIATE][mode](block);
-      predict[INTER_AVERAGE][mode](block);
+      predict[kInterIntermediate][mode](block);
+      predict[kInterAverage][mode](block);
     } else {
-      predict[INTER_UNI][mode](block);
+      predict[kInterUni][mode](block);
     }
     benchmark::ClobberMemory();
   }
@@ -48,13 +48,13 @@ void run(benchmark::State& state, const inter_kernels_t<S>* kernels, inter_filte
 template <class S>
 bool add(const inter_kernels_t<S>& kernels) {
   static const char* const kModes[] = {"copy/", "v/", "h/", "hv/"};
-  for (inter_filter filter : {INTER_LUMA, INTER_CHROMA}) {
+  for (inter_filter filter : {kInterLuma, kInterChroma}) {
     for (bool bi : {false, true}) {
-      for (inter_mode mode : {INTER_COPY, INTER_H, INTER_V, INTER_HV}) {
+      for (inter_pred_mode mode : {kInterCopy, kInterH, kInterV, kInterHv}) {
         for (int size : {4, 8, 16, 32, 64}) {
-          if (size == (filter == INTER_LUMA ? 4 : 64)) continue;
+          if (size == (filter == kInterLuma ? 4 : 64)) continue;
           add_for_levels("interpolation" + bits_of<S>() +
-                             (filter == INTER_LUMA ? "/luma" : "/chroma") +
+                             (filter == kInterLuma ? "/luma" : "/chroma") +
                              (bi ? "/bi/" : "/uni/") + kModes[mode] + std::to_string(size),
                          run<S>, &kernels, filter, mode, bi, size);
         }
@@ -64,7 +64,7 @@ bool add(const inter_kernels_t<S>& kernels) {
   return true;
 }
 
-const bool registered = add(inter_kernels.bytes) && add(inter_kernels.words);
+const bool registered = add(inter_pred_kernel_table.bytes) && add(inter_pred_kernel_table.words);
 
 }  // namespace
 }  // namespace dec_hevc_core

@@ -4,7 +4,7 @@
 
 #include "filter/deblock/deblock_kernels.h"
 #include "filter/sao/sao_kernels.h"
-#include "inter/inter_pred.h"
+#include "inter/inter_kernels.h"
 #include "intra/intra_kernels.h"
 #include "platform/cpu_features.h"
 #include "recon/recon_kernels.h"

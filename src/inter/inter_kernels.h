@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "simd/kernel_table.h"
+
 namespace dec_hevc_core {
 
 // Rows by fraction of the vector component, in quarters of a luma and eighths of a chroma sample.
@@ -20,23 +22,23 @@ constexpr int8_t chroma_filter_coeffs[8][4] = {
     {-4, 36, 36, -4}, {-4, 28, 46, -6}, {-2, 16, 54, -4}, {-2, 10, 58, -2},
 };
 
-enum inter_filter : uint8_t { INTER_LUMA = 0, INTER_CHROMA = 1, INTER_FILTERS = 2 };
+enum inter_filter : uint8_t { kInterLuma = 0, kInterChroma = 1, kInterFilters = 2 };
 
 // Which directions have a fraction.
-enum inter_mode : uint8_t {
-  INTER_COPY = 0,
-  INTER_V = 1,
-  INTER_H = 2,
-  INTER_HV = 3,
-  INTER_MODES = 4
+enum inter_pred_mode : uint8_t {
+  kInterCopy = 0,
+  kInterV = 1,
+  kInterH = 2,
+  kInterHv = 3,
+  kInterModes = 4
 };
 
 // What becomes of the prediction.
 enum inter_kind : uint8_t {
-  INTER_UNI = 0,           // samples of the picture
-  INTER_INTERMEDIATE = 1,  // kept in the intermediate block
-  INTER_AVERAGE = 2,       // averaged with the intermediate block into samples of the picture
-  INTER_KINDS = 3
+  kInterUni = 0,           // samples of the picture
+  kInterIntermediate = 1,  // kept in the intermediate block
+  kInterAverage = 2,       // averaged with the intermediate block into samples of the picture
+  kInterKinds = 3
 };
 
 // An intermediate block holds predictions of 14 bits at every bit depth, minus 8192, in rows of 64.
@@ -77,20 +79,21 @@ struct weighted_block_t {
 };
 
 template <class S>
+using inter_pred_kernel_fn = void (*)(const inter_block_t<S>&);
+
+template <class S>
 struct inter_kernels_t {
-  void (*predict[INTER_FILTERS][INTER_KINDS][INTER_MODES])(const inter_block_t<S>&);
+  inter_pred_kernel_fn<S> predict[kInterFilters][kInterKinds][kInterModes];
   void (*weight)(const weighted_block_t<S>&);
 };
 
-struct inter_kernel_table {
-  inter_kernels_t<uint8_t> bytes;   // 8-bit samples
-  inter_kernels_t<uint16_t> words;  // deeper ones
-};
-extern inter_kernel_table inter_kernels;
+extern kernel_table_t<inter_kernels_t> inter_pred_kernel_table;
 
-void install_inter_kernels_plain(inter_kernel_table& table);
-void install_inter_kernels_sse2(inter_kernel_table& table);
-void install_inter_kernels_ssse3(inter_kernel_table& table);
-void install_inter_kernels_avx2(inter_kernel_table& table);
+void init_inter_pred_kernels();
+
+// For init_inter_pred_kernels: the vector kernels of each level.
+void install_inter_kernels_sse2();
+void install_inter_kernels_ssse3();
+void install_inter_kernels_avx2();
 
 }  // namespace dec_hevc_core

@@ -2,9 +2,6 @@
 
 namespace dec_hevc_core {
 
-void install_inter_kernels_avx2(inter_kernel_table& table) {
-  install(table.bytes);
-  install(table.words);
-}
+void install_inter_kernels_avx2() { install(); }
 
 }  // namespace dec_hevc_core

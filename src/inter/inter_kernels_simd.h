@@ -1,28 +1,17 @@
 #pragma once
-// The vector kernels. One file for each instruction set compiles this header with its own flags;
-// hence the anonymous namespace, and no header with functions that a linker could share.
+// The vector kernels of motion compensation.
 //
-// A block is worked in strips of columns, all rows of a strip before the next. A vector has one
-// lane of 128 bits, or two with AVX2: then it takes two rows of a strip that fills one lane.
-
-#include <immintrin.h>
+// A block is worked in strips of columns, all rows of a strip before the next. A vector of two
+// lanes takes two rows of a strip that fills one lane. Kernels are flattened: what they call passes
+// arrays of vectors, which must stay in registers.
 
 #include "inter/inter_kernels.h"
+#include "simd/vector.h"
 
 namespace dec_hevc_core {
 namespace {
 
-#define KQ_INLINE [[gnu::always_inline]] inline
-#define KQ_INLINE_LAMBDA __attribute__((always_inline))
-
-#if defined(__AVX2__)
-#define KQ_SIMD(operation) _mm256_##operation
-using vec = __m256i;
-#else
-#define KQ_SIMD(operation) _mm_##operation
-using vec = __m128i;
-#endif
-constexpr int kLanes = sizeof(vec) / 16;
+using namespace simd;
 
 // Rows that a vector takes of a strip with so many bytes a row.
 template <int Bytes>
@@ -30,7 +19,7 @@ constexpr int kRows = Bytes > 16 ? 1 : kLanes;
 
 // Calls strip<C>(x) for strips of C columns from x on: the widest ones first.
 template <int Widest, int Narrowest, class Strip>
-KQ_INLINE void for_strips(int width, Strip strip) {
+inline void for_strips(int width, Strip strip) {
   int x = 0;
   if constexpr (Widest >= 32) {
     for (; x + 32 <= width; x += 32) strip.template operator()<32>(x);
@@ -47,172 +36,90 @@ KQ_INLINE void for_strips(int width, Strip strip) {
   }
 }
 
-// ---- Loads and stores of exactly the named bytes ----
+// ---- Rows of a strip ----------------------------------------------------------------------------
 
-// A count between two powers of two takes two overlapping loads; `place` tells where a byte went.
-template <int Bytes>
-KQ_INLINE __m128i load(const void* from) {
-  const char* const p = static_cast<const char*>(from);
-  if constexpr (Bytes == 16) {
-    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-  } else if constexpr (Bytes == 8) {
-    return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p));
-  } else if constexpr (Bytes > 8) {
-    const __m128 low = _mm_castsi128_ps(load<8>(p));
-    return _mm_castps_si128(_mm_loadh_pi(low, reinterpret_cast<const __m64*>(p + Bytes - 8)));
-  } else if constexpr (Bytes > 4) {
-    return _mm_unpacklo_epi32(load<4>(p), load<4>(p + Bytes - 4));
-  } else if constexpr (Bytes == 4) {
-    int32_t value;
-    __builtin_memcpy(&value, p, 4);
-    return _mm_cvtsi32_si128(value);
+// As many rows as the vector takes, and exactly so many bytes of each.
+template <class V, int Bytes, class T>
+inline V load_rows(const T* from, ptrdiff_t stride) {
+  if constexpr (Bytes > 16) {
+    return load<V>(from);
   } else {
-    static_assert(Bytes == 2);
-    uint16_t value;
-    __builtin_memcpy(&value, p, 2);
-    return _mm_cvtsi32_si128(value);
+    return load_lanes<V, Bytes>(from, from + stride);
   }
 }
-constexpr int place(int bytes, int byte) {
-  const int half = bytes > 8 ? 8 : 4;
-  return byte < half ? byte : byte - (bytes - half) + half;
-}
-
-template <int Bytes>
-KQ_INLINE void store(void* to, __m128i value) {
-  if constexpr (Bytes == 16) {
-    _mm_storeu_si128(static_cast<__m128i*>(to), value);
-  } else if constexpr (Bytes == 8) {
-    _mm_storel_epi64(static_cast<__m128i*>(to), value);
+template <int Bytes, class T, class V>
+inline void store_rows(T* to, ptrdiff_t stride, V value) {
+  if constexpr (Bytes > 16) {
+    store(to, value);
   } else {
-    const int32_t low = _mm_cvtsi128_si32(value);
-    __builtin_memcpy(to, &low, Bytes);
+    store_lanes<Bytes>(to, to + stride, value);
   }
-}
-
-// As many rows as the vector takes; `stride` is in bytes.
-template <int Bytes>
-KQ_INLINE vec load_rows(const void* from, [[maybe_unused]] ptrdiff_t stride) {
-#if defined(__AVX2__)
-  if constexpr (Bytes == 32) {
-    return _mm256_loadu_si256(static_cast<const __m256i*>(from));
-  } else {
-    const __m128i below = load<Bytes>(static_cast<const char*>(from) + stride);
-    return _mm256_inserti128_si256(_mm256_castsi128_si256(load<Bytes>(from)), below, 1);
-  }
-#else
-  return load<Bytes>(from);
-#endif
-}
-template <int Bytes>
-KQ_INLINE void store_rows(void* to, [[maybe_unused]] ptrdiff_t stride, vec value) {
-#if defined(__AVX2__)
-  if constexpr (Bytes == 32) {
-    _mm256_storeu_si256(static_cast<__m256i*>(to), value);
-  } else {
-    store<Bytes>(to, _mm256_castsi256_si128(value));
-    store<Bytes>(static_cast<char*>(to) + stride, _mm256_extracti128_si256(value, 1));
-  }
-#else
-  store<Bytes>(to, value);
-#endif
 }
 
 // C samples a row as 16-bit values.
 template <int C, class S>
-KQ_INLINE vec load_samples(const S* from, ptrdiff_t stride) {
+inline i16v load_samples(const S* from, ptrdiff_t stride) {
   if constexpr (sizeof(S) == 2) {
-    return load_rows<2 * C>(from, 2 * stride);
-#if defined(__AVX2__)
-  } else if constexpr (C == 16) {
-    return _mm256_cvtepu8_epi16(load<16>(from));
-#endif
+    return load_rows<i16v, 2 * C>(from, stride);
+  } else if constexpr (C > 8) {
+    return load_widened<i16v>(from);
   } else {
-    return KQ_SIMD(unpacklo_epi8)(load_rows<C>(from, stride), vec{});
+    return unpack_low<int16_t>(load_rows<u8v, C>(from, stride));
   }
 }
 
-// ---- Filters ----
+// ---- Filters ------------------------------------------------------------------------------------
 
-// Neighbouring taps stand side by side in every unit of a vector: a multiply-add applies them to
-// two samples that stand side by side.
-template <int N>
-class word_taps {
- public:
-  KQ_INLINE word_taps(const int8_t* taps, int shift) {
-    const __m128i bytes = load<N>(taps);
-    __m128i words = _mm_srai_epi16(_mm_unpacklo_epi8(bytes, bytes), 8);
-    words = _mm_sll_epi16(words, _mm_cvtsi32_si128(shift));
-#if defined(__AVX2__)
-    const vec row = _mm256_broadcastsi128_si256(words);
-#else
-    const vec row = words;
-#endif
-    pair_[0] = KQ_SIMD(shuffle_epi32)(row, 0x00);
-    pair_[1] = KQ_SIMD(shuffle_epi32)(row, 0x55);
-    if constexpr (N == 8) {
-      pair_[2] = KQ_SIMD(shuffle_epi32)(row, 0xaa);
-      pair_[3] = KQ_SIMD(shuffle_epi32)(row, 0xff);
-    }
-  }
+// Neighbouring taps stand side by side all over a vector: a multiply-add applies them to two
+// samples that stand side by side.
+template <int N, class Samples, class Factors>
+struct taps_t {
+  using samples_t = Samples;
+  Factors pair[N / 2];
 
-  // 32-bit sums.
-  KQ_INLINE vec sum(const vec (&samples)[N / 2]) const {
-    vec sums = KQ_SIMD(add_epi32)(KQ_SIMD(madd_epi16)(samples[0], pair_[0]),
-                                  KQ_SIMD(madd_epi16)(samples[1], pair_[1]));
-    if constexpr (N == 8) {
-      sums =
-          KQ_SIMD(add_epi32)(sums, KQ_SIMD(add_epi32)(KQ_SIMD(madd_epi16)(samples[2], pair_[2]),
-                                                      KQ_SIMD(madd_epi16)(samples[3], pair_[3])));
-    }
+  auto sum(const Samples (&samples)[N / 2]) const {
+    const auto product = [&](int j) { return multiply_add(samples[j], pair[j]); };
+    auto sums = product(0) + product(1);
+    if constexpr (N == 8) sums += product(2) + product(3);
     return sums;
   }
-  KQ_INLINE static vec interleave_low(vec a, vec b) { return KQ_SIMD(unpacklo_epi16)(a, b); }
-  KQ_INLINE static vec interleave_high(vec a, vec b) { return KQ_SIMD(unpackhi_epi16)(a, b); }
-
- private:
-  vec pair_[N / 2];
 };
 
-#if defined(__SSSE3__)
+// For 16-bit values, with 32-bit sums.
+template <int N>
+inline auto word_taps(const int8_t* taps, int shift) {
+  const i8x16 bytes = load<i8x16, N>(taps);
+  const i16x8 words = i16x8(interleave_low(bytes, bytes)) >> 8 << shift;
+  const i16v row = from_lanes<i16v>(words, words);
+  taps_t<N, i16v, i16v> result = {{shuffle32<0, 0, 0, 0>(row), shuffle32<1, 1, 1, 1>(row)}};
+  if constexpr (N == 8) {
+    result.pair[2] = shuffle32<2, 2, 2, 2>(row);
+    result.pair[3] = shuffle32<3, 3, 3, 3>(row);
+  }
+  return result;
+}
+
 // For 8-bit samples. The 16-bit sums never overflow.
 template <int N>
-class byte_taps {
- public:
-  KQ_INLINE explicit byte_taps(const int8_t* taps) {
-    for (int j = 0; j < N / 2; ++j) {
-      int16_t pair;
-      __builtin_memcpy(&pair, taps + 2 * j, 2);
-      pair_[j] = KQ_SIMD(set1_epi16)(pair);
-    }
-  }
-
-  KQ_INLINE vec sum(const vec (&samples)[N / 2]) const {
-    vec sums = KQ_SIMD(add_epi16)(KQ_SIMD(maddubs_epi16)(samples[0], pair_[0]),
-                                  KQ_SIMD(maddubs_epi16)(samples[1], pair_[1]));
-    if constexpr (N == 8) {
-      sums = KQ_SIMD(add_epi16)(sums,
-                                KQ_SIMD(add_epi16)(KQ_SIMD(maddubs_epi16)(samples[2], pair_[2]),
-                                                   KQ_SIMD(maddubs_epi16)(samples[3], pair_[3])));
-    }
-    return sums;
-  }
-  KQ_INLINE static vec interleave_low(vec a, vec b) { return KQ_SIMD(unpacklo_epi8)(a, b); }
-  KQ_INLINE static vec interleave_high(vec a, vec b) { return KQ_SIMD(unpackhi_epi8)(a, b); }
-
- private:
-  vec pair_[N / 2];
-};
-#endif
-
-// Filters along a row. `load(k)` gives the samples from tap k of column 0 on: in them the samples
-// of each even column's pairs of taps stand side by side, and from the next one on the odd ones'.
-template <int N, class Taps, class Load>
-KQ_INLINE void filter_row(const Taps& taps, Load load, vec& even, vec& odd) {
-  vec even_samples[N / 2], odd_samples[N / 2];
+inline auto byte_taps(const int8_t* taps) {
+  taps_t<N, u8v, i8v> result;
   for (int j = 0; j < N / 2; ++j) {
-    even_samples[j] = load(2 * j);
-    odd_samples[j] = load(2 * j + 1);
+    int16_t pair;
+    __builtin_memcpy(&pair, taps + 2 * j, 2);
+    result.pair[j] = i8v(splat<i16v>(pair));
+  }
+  return result;
+}
+
+// Filters along a row. `from_tap(k)` gives the samples from tap k of column 0 on: in them the
+// samples of each even column's pairs of taps stand side by side, and from the next one on the odd
+// ones'.
+template <int N, class Taps, class Load, class Sums>
+inline void filter_row(const Taps& taps, Load from_tap, Sums& even, Sums& odd) {
+  typename Taps::samples_t even_samples[N / 2], odd_samples[N / 2];
+  for (int j = 0; j < N / 2; ++j) {
+    even_samples[j] = from_tap(2 * j);
+    odd_samples[j] = from_tap(2 * j + 1);
   }
   even = taps.sum(even_samples);
   odd = taps.sum(odd_samples);
@@ -222,23 +129,21 @@ KQ_INLINE void filter_row(const Taps& taps, Load load, vec& even, vec& odd) {
 // the first tap; of the last ones only the first exists. `out(y, low, high)` takes the sums of the
 // lower and of the upper half of each lane.
 template <int N, int Rows, class Taps, class Source, class Out>
-KQ_INLINE void filter_columns(int height, const Taps& taps, Source rows, Out out) {
+inline void filter_columns(int height, const Taps& taps, Source rows, Out out) {
+  using V = typename Taps::samples_t;
   // Row y takes the pairs of rows y and y + 1, y + 2 and y + 3, and so on, sample beside sample.
   constexpr int kPairs = (N - 2) / Rows + 1;
-  vec current = rows(false);
-  const auto next_pair = [&](vec(&pair)[2], bool last) KQ_INLINE_LAMBDA {
-    const vec next = rows(last);
-#if defined(__AVX2__)
-    const vec below = Rows == 2 ? _mm256_permute2x128_si256(current, next, 0x21) : next;
-#else
-    const vec below = next;
-#endif
-    pair[0] = Taps::interleave_low(current, below);
-    pair[1] = Taps::interleave_high(current, below);
+  V current = rows(false);
+  const auto next_pair = [&](V(&pair)[2], bool last) {
+    const V next = rows(last);
+    V below = next;
+    if constexpr (Rows == 2) below = pick_lanes<1, 0>(current, next);
+    pair[0] = interleave_low(current, below);
+    pair[1] = interleave_high(current, below);
     current = next;
   };
-  const auto finish = [&](int y, const vec(*pair)[2]) KQ_INLINE_LAMBDA {
-    vec low[N / 2], high[N / 2];
+  const auto finish = [&](int y, const V(*pair)[2]) {
+    V low[N / 2], high[N / 2];
     for (int j = 0; j < N / 2; ++j) {
       low[j] = pair[2 * j / Rows][0];
       high[j] = pair[2 * j / Rows][1];
@@ -247,7 +152,7 @@ KQ_INLINE void filter_columns(int height, const Taps& taps, Source rows, Out out
   };
 
   if constexpr (kPairs <= 4) {  // what the registers hold
-    vec pairs[kPairs][2];
+    V pairs[kPairs][2];
     for (int i = 0; i < kPairs - 1; ++i) next_pair(pairs[i], false);
     for (int y = 0; y < height; y += Rows) {
       next_pair(pairs[kPairs - 1], y + Rows >= height);
@@ -258,10 +163,10 @@ KQ_INLINE void filter_columns(int height, const Taps& taps, Source rows, Out out
       }
     }
   } else {
-    vec pairs[64 + N][2];
+    V pairs[64 + N][2];
     const int count = height + kPairs - 1;
     for (int i = 0; i < count; ++i) next_pair(pairs[i], i == count - 1);
-    const vec(*pair)[2] = pairs;
+    const V(*pair)[2] = pairs;
     for (int y = 0; y < height; ++y, ++pair) {
       asm("" : "+r"(pair));  // or compilers carry pairs over in registers that they don't have
       finish(y, pair);
@@ -276,88 +181,71 @@ struct row_source {
   ptrdiff_t stride;
   Row row;
 
-  KQ_INLINE vec operator()(bool last) {
-    const vec value = row(src, last ? 0 : stride);
+  auto operator()(bool last) {
+    const auto value = row(src, last ? 0 : stride);
     src += Rows * stride;
     return value;
   }
 };
 template <int Rows, class S, class Row>
-KQ_INLINE row_source<Rows, S, Row> rows_from(const S* src, ptrdiff_t stride, Row row) {
+inline row_source<Rows, S, Row> rows_from(const S* src, ptrdiff_t stride, Row row) {
   return {src, stride, row};
 }
 
-// ---- Results ----
+// ---- Results ------------------------------------------------------------------------------------
 
 // (value + half of 1 << shift) >> shift, for a shift of at least 1.
-KQ_INLINE vec round_shift(vec value, int shift) {
-#if defined(__SSSE3__)
-  return KQ_SIMD(mulhrs_epi16)(value, KQ_SIMD(set1_epi16)(static_cast<int16_t>(1 << (15 - shift))));
-#else
-  value = _mm_adds_epi16(value, _mm_set1_epi16(static_cast<int16_t>(1 << (shift - 1))));
-  return _mm_sra_epi16(value, _mm_cvtsi32_si128(shift));
-#endif
+inline i16v round_shift(i16v value, int shift) {
+  if constexpr (kHasSsse3) {
+    return multiply_rounded(value, splat<i16v>(1 << (15 - shift)));
+  } else {
+    return add_saturated(value, splat<i16v>(1 << (shift - 1))) >> shift;
+  }
 }
 
-KQ_INLINE vec subtract_bias(vec value) {
-  return KQ_SIMD(sub_epi16)(value, KQ_SIMD(set1_epi16)(kIntermediateBias));
-}
+inline i16v subtract_bias(i16v value) { return value - splat<i16v>(kIntermediateBias); }
 
 // 32-bit sums to 16 bits: those of half lanes, and those of even and odd columns.
 template <int Shift>
-KQ_INLINE vec narrow_halves(vec low, vec high, int round) {
-  const vec half = KQ_SIMD(set1_epi32)(round);
-  return KQ_SIMD(packs_epi32)(KQ_SIMD(srai_epi32)(KQ_SIMD(add_epi32)(low, half), Shift),
-                              KQ_SIMD(srai_epi32)(KQ_SIMD(add_epi32)(high, half), Shift));
+inline i16v narrow_halves(i32v low, i32v high, int round) {
+  return pack<int16_t>((low + round) >> Shift, (high + round) >> Shift);
 }
 template <int Shift>
-KQ_INLINE vec narrow_columns(vec even, vec odd, int round) {
-  const vec half = KQ_SIMD(set1_epi32)(round);
-  even = KQ_SIMD(srli_epi32)(KQ_SIMD(add_epi32)(even, half), Shift);
-  odd = KQ_SIMD(slli_epi32)(KQ_SIMD(add_epi32)(odd, half), 16 - Shift);
-#if defined(__AVX2__)
-  return _mm256_blend_epi16(even, odd, 0xaa);
-#else
-  const vec mask = _mm_set1_epi32(0xffff);
-  return _mm_or_si128(_mm_and_si128(even, mask), _mm_andnot_si128(mask, odd));
-#endif
+inline i16v narrow_columns(i32v even, i32v odd, int round) {
+  return blend_even_odd(i16v(u32v(even + round) >> Shift), i16v(u32v(odd + round) << (16 - Shift)));
 }
 
 // Saturation comes only where the result is clipped anyway.
-KQ_INLINE vec average(vec value, vec other, int bit_depth) {
-  value = KQ_SIMD(adds_epi16)(value, other);
-  value = KQ_SIMD(adds_epi16)(value, KQ_SIMD(set1_epi16)(2 * kIntermediateBias));
-  return round_shift(value, 15 - bit_depth);
+inline i16v bi_pred_average(i16v value, i16v other, int bit_depth) {
+  const i16v sum = add_saturated(add_saturated(value, other), splat<i16v>(2 * kIntermediateBias));
+  return round_shift(sum, 15 - bit_depth);
 }
 
 template <int C>
-KQ_INLINE void store_samples(uint8_t* dst, ptrdiff_t stride, vec value, int) {
-  value = KQ_SIMD(packus_epi16)(value, value);
-#if defined(__AVX2__)
-  if constexpr (C == 16) {
-    return store<16>(dst, _mm256_castsi256_si128(_mm256_permute4x64_epi64(value, 0x08)));
+inline void store_samples(uint8_t* dst, ptrdiff_t stride, i16v value, int) {
+  if constexpr (C > 8) {
+    store<C>(dst, narrow<uint8_t>(value, value));
+  } else {
+    store_rows<C>(dst, stride, pack<uint8_t>(value, value));
   }
-#endif
-  store_rows<C>(dst, stride, value);
 }
 template <int C>
-KQ_INLINE void store_samples(uint16_t* dst, ptrdiff_t stride, vec value, int bit_depth) {
-  const vec max = KQ_SIMD(set1_epi16)(static_cast<int16_t>((1 << bit_depth) - 1));
-  value = KQ_SIMD(max_epi16)(KQ_SIMD(min_epi16)(value, max), vec{});
-  store_rows<2 * C>(dst, 2 * stride, value);
+inline void store_samples(uint16_t* dst, ptrdiff_t stride, i16v value, int bit_depth) {
+  store_rows<2 * C>(dst, stride, clamp(value, i16v{}, splat<i16v>((1 << bit_depth) - 1)));
 }
 
 // Takes rows of a strip of C columns: samples, not yet clipped, for uni-prediction, else values of
 // the intermediate block.
 template <inter_kind Kind, int C, class S>
-KQ_INLINE void put(const inter_block_t<S>& block, int x, int y, vec value) {
+inline void put(const inter_block_t<S>& block, int x, int y, i16v value) {
   int16_t* const intermediate = block.intermediate->value + y * kIntermediatePitch + x;
-  if constexpr (Kind == INTER_INTERMEDIATE) {
-    store_rows<2 * C>(intermediate, 2 * kIntermediatePitch, value);
+  if constexpr (Kind == kInterIntermediate) {
+    store_rows<2 * C>(intermediate, kIntermediatePitch, value);
   } else {
     const int depth = sizeof(S) == 1 ? 8 : block.bit_depth;
-    if constexpr (Kind == INTER_AVERAGE) {
-      value = average(value, load_rows<2 * C>(intermediate, 2 * kIntermediatePitch), depth);
+    if constexpr (Kind == kInterAverage) {
+      value =
+          bi_pred_average(value, load_rows<i16v, 2 * C>(intermediate, kIntermediatePitch), depth);
     }
     store_samples<C>(block.dst + y * block.dst_stride + x, block.dst_stride, value, depth);
   }
@@ -365,51 +253,49 @@ KQ_INLINE void put(const inter_block_t<S>& block, int x, int y, vec value) {
 
 // The same for lanes of 16 columns, in two halves. A strip of 32 has both lanes in one row.
 template <inter_kind Kind, int C>
-KQ_INLINE void put(const inter_block_t<uint8_t>& block, int x, int y, vec low, vec high) {
-  constexpr ptrdiff_t kNextLane = C == 32 ? 32 : 2 * kIntermediatePitch;
+inline void put(const inter_block_t<uint8_t>& block, int x, int y, i16v low, i16v high) {
+  constexpr ptrdiff_t kNextLane = C == 32 ? 16 : kIntermediatePitch;
   int16_t* const intermediate = block.intermediate->value + y * kIntermediatePitch + x;
-  if constexpr (Kind == INTER_INTERMEDIATE) {
+  if constexpr (Kind == kInterIntermediate) {
     store_rows<16>(intermediate, kNextLane, low);
     store_rows<16>(intermediate + 8, kNextLane, high);
   } else {
-    if constexpr (Kind == INTER_AVERAGE) {
-      low = average(low, load_rows<16>(intermediate, kNextLane), 8);
-      high = average(high, load_rows<16>(intermediate + 8, kNextLane), 8);
+    if constexpr (Kind == kInterAverage) {
+      low = bi_pred_average(low, load_rows<i16v, 16>(intermediate, kNextLane), 8);
+      high = bi_pred_average(high, load_rows<i16v, 16>(intermediate + 8, kNextLane), 8);
     }
-    store_rows<C>(block.dst + y * block.dst_stride + x, block.dst_stride,
-                  KQ_SIMD(packus_epi16)(low, high));
+    store_rows<C>(block.dst + y * block.dst_stride + x, block.dst_stride, pack<uint8_t>(low, high));
   }
 }
 
-// ---- Prediction from 16-bit values, with 32-bit sums ----
+// ---- Prediction from 16-bit values, with 32-bit sums --------------------------------------------
 
 // Taps are scaled up by what a bit depth lacks, so that all shifts are constants.
 template <int N, int C, int Shift, class S>
-KQ_INLINE vec filtered_words(const S* src, ptrdiff_t stride, const word_taps<N>& taps, int round) {
-  vec even, odd;
-  const auto load = [&](int k)
-                        KQ_INLINE_LAMBDA { return load_samples<C>(src + k - (N / 2 - 1), stride); };
-  filter_row<N>(taps, load, even, odd);
+inline i16v filtered_words(const S* src, ptrdiff_t stride, const taps_t<N, i16v, i16v>& taps,
+                           int round) {
+  i32v even, odd;
+  const auto from_tap = [&](int k) { return load_samples<C>(src + k - (N / 2 - 1), stride); };
+  filter_row<N>(taps, from_tap, even, odd);
   return narrow_columns<Shift>(even, odd, round);
 }
 
 // The second pass of two, over the rows that `rows` has filtered.
 template <int N, inter_kind Kind, int C, class S, class Source>
-KQ_INLINE void predict_second_pass(const inter_block_t<S>& block, int x, Source rows) {
-  constexpr bool kUni = Kind == INTER_UNI;
+inline void predict_second_pass(const inter_block_t<S>& block, int x, Source rows) {
+  constexpr bool kUni = Kind == kInterUni;
   const int scale = sizeof(S) == 1 || !kUni ? 0 : block.bit_depth - 8;
   filter_columns<N, kRows<2 * C>>(
-      block.height, word_taps<N>(block.taps_y, scale), rows,
-      [&](int y, vec low, vec high) KQ_INLINE_LAMBDA {
+      block.height, word_taps<N>(block.taps_y, scale), rows, [&](int y, i32v low, i32v high) {
         if constexpr (C <= 4) high = low;  // holds no columns, and needs no sums
         put<Kind, C>(block, x, y,
                      kUni ? narrow_halves<12>(low, high, 2048) : narrow_halves<6>(low, high, 0));
       });
 }
 
-template <int N, inter_kind Kind, inter_mode Mode, int C, class S>
-KQ_INLINE void predict_words(const inter_block_t<S>& block, int x) {
-  constexpr bool kUni = Kind == INTER_UNI;
+template <int N, inter_kind Kind, inter_pred_mode Mode, int C, class S>
+inline void predict_words(const inter_block_t<S>& block, int x) {
+  constexpr bool kUni = Kind == kInterUni;
   constexpr int kStep = kRows<2 * C>;
   const ptrdiff_t stride = block.src_stride;
   const S* const src = block.src + x;
@@ -417,40 +303,52 @@ KQ_INLINE void predict_words(const inter_block_t<S>& block, int x) {
   const int to_14_bits = 14 - (sizeof(S) == 1 ? 8 : block.bit_depth);
   const int scale = kUni ? 0 : to_14_bits;
   const int round = kUni ? 32 : 0;
-  const auto put_one_pass = [&](int y, vec value) KQ_INLINE_LAMBDA {
+  const auto put_one_pass = [&](int y, i16v value) {
     put<Kind, C>(block, x, y, kUni ? value : subtract_bias(value));
   };
 
-  if constexpr (Mode == INTER_COPY) {
-    const __m128i shift = _mm_cvtsi32_si128(scale);
+  if constexpr (Mode == kInterCopy) {
     for (int y = 0; y < block.height; y += kStep) {
-      put_one_pass(y, KQ_SIMD(sll_epi16)(load_samples<C>(src + y * stride, stride), shift));
+      put_one_pass(y, load_samples<C>(src + y * stride, stride) << scale);
     }
-  } else if constexpr (Mode == INTER_H) {
-    const word_taps<N> taps(block.taps_x, scale);
+  } else if constexpr (Mode == kInterH) {
+    const auto taps = word_taps<N>(block.taps_x, scale);
     for (int y = 0; y < block.height; y += kStep) {
       put_one_pass(y, filtered_words<N, C, 6>(src + y * stride, stride, taps, round));
     }
-  } else if constexpr (Mode == INTER_V) {
-    const auto row = [](const S* from, ptrdiff_t next)
-                         KQ_INLINE_LAMBDA { return load_samples<C>(from, next); };
+  } else if constexpr (Mode == kInterV) {
+    const auto row = [](const S* from, ptrdiff_t next) { return load_samples<C>(from, next); };
     filter_columns<N, kStep>(
         block.height, word_taps<N>(block.taps_y, scale), rows_from<kStep>(above, stride, row),
-        [&](int y, vec low, vec high)
-            KQ_INLINE_LAMBDA { put_one_pass(y, narrow_halves<6>(low, high, round)); });
+        [&](int y, i32v low, i32v high) { put_one_pass(y, narrow_halves<6>(low, high, round)); });
   } else {
-    const word_taps<N> taps(block.taps_x, to_14_bits);
-    const auto row = [&](const S* from, ptrdiff_t next) KQ_INLINE_LAMBDA {
-      const vec value = filtered_words<N, C, 6>(from, next, taps, 0);
+    const auto taps = word_taps<N>(block.taps_x, to_14_bits);
+    const auto row = [&](const S* from, ptrdiff_t next) {
+      const i16v value = filtered_words<N, C, 6>(from, next, taps, 0);
       return kUni ? value : subtract_bias(value);
     };
     predict_second_pass<N, Kind, C>(block, x, rows_from<kStep>(above, stride, row));
   }
 }
 
-#if defined(__SSSE3__)
+// ---- Prediction from bytes, with 16-bit sums: from SSSE3 on -------------------------------------
 
-// ---- Prediction from bytes, with 16-bit sums ----
+// Exactly so many bytes, more than 4, by two loads that may overlap; `place` tells where a byte
+// went.
+template <int Bytes>
+inline u8x16 load_overlapping(const uint8_t* from) {
+  if constexpr (Bytes == 8 || Bytes == 16) {
+    return load<u8x16, Bytes>(from);
+  } else if constexpr (Bytes > 8) {
+    return load_halves<u8x16>(from, from + Bytes - 8);
+  } else {
+    return interleave_low<4>(load<u8x16, 4>(from), load<u8x16, 4>(from + Bytes - 4));
+  }
+}
+constexpr int place(int bytes, int byte) {
+  const int half = bytes > 8 ? 8 : 4;
+  return byte < half ? byte : byte - (bytes - half) + half;
+}
 
 // Brings the bytes 2 * pair + i and 2 * pair + i + 1 of a lane side by side, for columns i = 0
 // to 7. In the upper lane all of them stand `upper` bytes farther on.
@@ -469,19 +367,20 @@ template <int Bytes, int Pair, int Upper>
 constexpr byte_shuffle kPairShuffle = pair_shuffle(Bytes, Pair, Upper);
 
 template <int Bytes, int Pair, int Upper>
-KQ_INLINE vec byte_pairs(vec row) {
-  const void* const index = kPairShuffle<Bytes, Pair, Upper>.index;
-  return KQ_SIMD(shuffle_epi8)(row, *static_cast<const vec*>(index));
+inline u8v byte_pairs(u8v row) {
+  return shuffle_bytes(row, load<u8v>(kPairShuffle<Bytes, Pair, Upper>.index));
 }
 
 // The sums of up to 8 columns of as many rows as there are lanes, or of 16 columns of one row.
 template <int N, int C>
-KQ_INLINE vec filtered_bytes(const uint8_t* src, ptrdiff_t stride, const byte_taps<N>& taps) {
+inline i16v filtered_bytes(const uint8_t* src, ptrdiff_t stride, const taps_t<N, u8v, i8v>& taps) {
   // The lanes of one row overlap, to end where the filter does.
   constexpr int kBytes = C == 16 ? 16 : C + N - 1;
   constexpr int kUpper = C == 16 ? 8 - (N - 1) : 0;
-  const vec row = load_rows<kBytes>(src - (N / 2 - 1), C == 16 ? N - 1 : stride);
-  vec pairs[N / 2] = {byte_pairs<kBytes, 0, kUpper>(row), byte_pairs<kBytes, 1, kUpper>(row)};
+  const uint8_t* const low = src - (N / 2 - 1);
+  const uint8_t* const high = low + (kLanes - 1) * (C == 16 ? N - 1 : stride);
+  const u8v row = from_lanes<u8v>(load_overlapping<kBytes>(low), load_overlapping<kBytes>(high));
+  u8v pairs[N / 2] = {byte_pairs<kBytes, 0, kUpper>(row), byte_pairs<kBytes, 1, kUpper>(row)};
   if constexpr (N == 8) {
     pairs[2] = byte_pairs<kBytes, 2, kUpper>(row);
     pairs[3] = byte_pairs<kBytes, 3, kUpper>(row);
@@ -489,39 +388,38 @@ KQ_INLINE vec filtered_bytes(const uint8_t* src, ptrdiff_t stride, const byte_ta
   return taps.sum(pairs);
 }
 
-template <int N, inter_kind Kind, inter_mode Mode, int C>
-KQ_INLINE void predict_bytes(const inter_block_t<uint8_t>& block, int x) {
-  constexpr bool kUni = Kind == INTER_UNI;
+template <int N, inter_kind Kind, inter_pred_mode Mode, int C>
+inline void predict_bytes(const inter_block_t<uint8_t>& block, int x) {
+  constexpr bool kUni = Kind == kInterUni;
   constexpr int kStep = kRows<C>;
   const ptrdiff_t stride = block.src_stride;
   const uint8_t* const src = block.src + x;
   const uint8_t* const above = src - (N / 2 - 1) * stride;
-  const auto finish = [](vec sums) KQ_INLINE_LAMBDA {
-    return kUni ? round_shift(sums, 6) : subtract_bias(sums);
-  };
+  const auto finish = [](i16v sums) { return kUni ? round_shift(sums, 6) : subtract_bias(sums); };
 
-  if constexpr (Mode == INTER_H) {
-    const byte_taps<N> taps(block.taps_x);
+  if constexpr (Mode == kInterH) {
+    const auto taps = byte_taps<N>(block.taps_x);
     for (int y = 0; y < block.height; y += kStep) {
       const uint8_t* const row = src + y * stride;
       if constexpr (C <= 8) {
         put<Kind, C>(block, x, y, finish(filtered_bytes<N, C>(row, stride, taps)));
       } else {
-        vec even, odd;
-        const auto load = [&](int k) KQ_INLINE_LAMBDA {
-          return load_rows<C>(row + k - (N / 2 - 1), stride);
+        i16v even, odd;
+        const auto from_tap = [&](int k) {
+          return load_rows<u8v, C>(row + k - (N / 2 - 1), stride);
         };
-        filter_row<N>(taps, load, even, odd);
+        filter_row<N>(taps, from_tap, even, odd);
         even = finish(even);
         odd = finish(odd);
-        put<Kind, C>(block, x, y, KQ_SIMD(unpacklo_epi16)(even, odd),
-                     KQ_SIMD(unpackhi_epi16)(even, odd));
+        put<Kind, C>(block, x, y, interleave_low(even, odd), interleave_high(even, odd));
       }
     }
-  } else if constexpr (Mode == INTER_V) {
+  } else if constexpr (Mode == kInterV) {
+    const auto row = [](const uint8_t* from, ptrdiff_t next) {
+      return load_rows<u8v, C>(from, next);
+    };
     filter_columns<N, kStep>(block.height, byte_taps<N>(block.taps_y),
-                             rows_from<kStep>(above, stride, load_rows<C>),
-                             [&](int y, vec low, vec high) KQ_INLINE_LAMBDA {
+                             rows_from<kStep>(above, stride, row), [&](int y, i16v low, i16v high) {
                                if constexpr (C <= 8) {
                                  put<Kind, C>(block, x, y, finish(low));
                                } else {
@@ -529,9 +427,9 @@ KQ_INLINE void predict_bytes(const inter_block_t<uint8_t>& block, int x) {
                                }
                              });
   } else {
-    const byte_taps<N> taps(block.taps_x);
-    const auto row = [&](const uint8_t* from, ptrdiff_t next) KQ_INLINE_LAMBDA {
-      const vec sums = filtered_bytes<N, C>(from, next, taps);
+    const auto taps = byte_taps<N>(block.taps_x);
+    const auto row = [&](const uint8_t* from, ptrdiff_t next) {
+      const i16v sums = filtered_bytes<N, C>(from, next, taps);
       return kUni ? sums : subtract_bias(sums);
     };
     predict_second_pass<N, Kind, C>(block, x, rows_from<kRows<2 * C>>(above, stride, row));
@@ -541,139 +439,137 @@ KQ_INLINE void predict_bytes(const inter_block_t<uint8_t>& block, int x) {
 // Both directions, for strips with 16 columns to a lane. Even and odd columns stay apart until both
 // passes are done: so no byte has to be moved for the first one.
 template <int N, inter_kind Kind>
-KQ_INLINE void predict_wide_hv(const inter_block_t<uint8_t>& block, int x) {
-  constexpr bool kUni = Kind == INTER_UNI;
-  constexpr int kColumns = 16 * kLanes;
-  vec pairs[64 + N - 1][4];  // row i - 1 beside row i: low and high even columns, then odd ones
+inline void predict_wide_hv(const inter_block_t<uint8_t>& block, int x) {
+  constexpr bool kUni = Kind == kInterUni;
+  constexpr int kColumns = kVectorBytes;
+  i16v pairs[64 + N - 1][4];  // row i - 1 beside row i: low and high even columns, then odd ones
 
-  const byte_taps<N> taps_x(block.taps_x);
+  const auto taps_x = byte_taps<N>(block.taps_x);
   const uint8_t* row = block.src + x - (N / 2 - 1) * (block.src_stride + 1);
-  vec above[2] = {};
+  i16v above[2] = {};
   for (int i = 0; i < block.height + N - 1; ++i, row += block.src_stride) {
-    vec sums[2];
-    const auto load = [&](int k) KQ_INLINE_LAMBDA { return load_rows<kColumns>(row + k, 0); };
-    filter_row<N>(taps_x, load, sums[0], sums[1]);
+    i16v sums[2];
+    const auto from_tap = [&](int k) { return load<u8v>(row + k); };
+    filter_row<N>(taps_x, from_tap, sums[0], sums[1]);
     for (int odd = 0; odd < 2; ++odd) {
       if constexpr (!kUni) sums[odd] = subtract_bias(sums[odd]);
-      pairs[i][2 * odd] = KQ_SIMD(unpacklo_epi16)(above[odd], sums[odd]);
-      pairs[i][2 * odd + 1] = KQ_SIMD(unpackhi_epi16)(above[odd], sums[odd]);
+      pairs[i][2 * odd] = interleave_low(above[odd], sums[odd]);
+      pairs[i][2 * odd + 1] = interleave_high(above[odd], sums[odd]);
       above[odd] = sums[odd];
     }
   }
 
-  const word_taps<N> taps_y(block.taps_y, 0);
-  const vec(*pair)[4] = pairs + 1;
+  const auto taps_y = word_taps<N>(block.taps_y, 0);
+  const i16v(*pair)[4] = pairs + 1;
   for (int y = 0; y < block.height; ++y, ++pair) {
     asm("" : "+r"(pair));  // or compilers carry pairs over in registers that they don't have
-    vec values[2];
+    i16v values[2];
     for (int odd = 0; odd < 2; ++odd) {
-      vec low[N / 2], high[N / 2];
+      i16v low[N / 2], high[N / 2];
       for (int j = 0; j < N / 2; ++j) {
         low[j] = pair[2 * j][2 * odd];
         high[j] = pair[2 * j][2 * odd + 1];
       }
-      const vec low_sums = taps_y.sum(low), high_sums = taps_y.sum(high);
+      const i32v low_sums = taps_y.sum(low), high_sums = taps_y.sum(high);
       values[odd] = kUni ? narrow_halves<12>(low_sums, high_sums, 2048)
                          : narrow_halves<6>(low_sums, high_sums, 0);
     }
-    put<Kind, kColumns>(block, x, y, KQ_SIMD(unpacklo_epi16)(values[0], values[1]),
-                        KQ_SIMD(unpackhi_epi16)(values[0], values[1]));
+    put<Kind, kColumns>(block, x, y, interleave_low(values[0], values[1]),
+                        interleave_high(values[0], values[1]));
   }
 }
 
-template <int N, inter_kind Kind, inter_mode Mode>
-void predict_from_bytes(const inter_block_t<uint8_t>& block) {
-  constexpr int kWidest = Mode == INTER_V ? 16 : 16 * kLanes;
-  for_strips<kWidest, N == 8 ? 4 : 2>(block.width, [&]<int C>(int x) KQ_INLINE_LAMBDA {
-    if constexpr (Mode == INTER_HV && C == 16 * kLanes) {
+template <int N, inter_kind Kind, inter_pred_mode Mode>
+[[gnu::flatten]] void predict_from_bytes(const inter_block_t<uint8_t>& block) {
+  constexpr int kWidest = Mode == kInterV ? 16 : kVectorBytes;
+  for_strips<kWidest, N == 8 ? 4 : 2>(block.width, [&]<int C>(int x) {
+    if constexpr (Mode == kInterHv && C == kVectorBytes) {
       predict_wide_hv<N, Kind>(block, x);
     } else {
       predict_bytes<N, Kind, Mode, C>(block, x);
     }
   });
 }
-#endif
 
-template <int N, inter_kind Kind, inter_mode Mode, class S>
-void predict_from_words(const inter_block_t<S>& block) {
-  for_strips<8 * kLanes, N == 8 ? 4 : 2>(block.width, [&]<int C>(int x) KQ_INLINE_LAMBDA {
-    predict_words<N, Kind, Mode, C>(block, x);
-  });
+template <int N, inter_kind Kind, inter_pred_mode Mode, class S>
+[[gnu::flatten]] void predict_from_words(const inter_block_t<S>& block) {
+  for_strips<kElements<i16v>, N == 8 ? 4 : 2>(
+      block.width, [&]<int C>(int x) { predict_words<N, Kind, Mode, C>(block, x); });
 }
 
 // Uni-prediction without a fraction.
 template <class S>
-void copy(const inter_block_t<S>& block) {
+[[gnu::flatten]] void inter_copy(const inter_block_t<S>& block) {
   constexpr int kBytes = sizeof(S);
   const auto* const src = reinterpret_cast<const char*>(block.src);
   auto* const dst = reinterpret_cast<char*>(block.dst);
   const ptrdiff_t dst_stride = block.dst_stride * kBytes, src_stride = block.src_stride * kBytes;
-  for_strips<16 * kLanes, 2>(block.width * kBytes, [&]<int C>(int x) KQ_INLINE_LAMBDA {
+  for_strips<kVectorBytes, 2>(block.width * kBytes, [&]<int C>(int x) {
     for (int y = 0; y < block.height; y += kRows<C>) {
       store_rows<C>(dst + y * dst_stride + x, dst_stride,
-                    load_rows<C>(src + y * src_stride + x, src_stride));
+                    load_rows<u8v, C>(src + y * src_stride + x, src_stride));
     }
   });
 }
 
-// ---- Explicit weighting ----
+// ---- Explicit weighting -------------------------------------------------------------------------
 
 template <class S>
-void weight(const weighted_block_t<S>& block) {
-  const uint32_t weights = static_cast<uint16_t>(block.weight[0]) |
-                           static_cast<uint32_t>(static_cast<uint16_t>(block.weight[1])) << 16;
-  const vec pair = KQ_SIMD(set1_epi32)(static_cast<int32_t>(weights));
-  const vec addend = KQ_SIMD(set1_epi32)(block.addend);
-  const __m128i shift = _mm_cvtsi32_si128(block.shift);
-  const auto weigh = [&](vec values) KQ_INLINE_LAMBDA {
-    const vec sums = KQ_SIMD(add_epi32)(KQ_SIMD(madd_epi16)(values, pair), addend);
-    return KQ_SIMD(sra_epi32)(sums, shift);
+[[gnu::flatten]] void weight(const weighted_block_t<S>& block) {
+  const i16v weights = splat_pair<i16v>(block.weight[0], block.weight[1]);
+  const u32v addend = splat<u32v>(block.addend);
+  const int shift = block.shift;
+  const auto weigh = [&](i16v values) {
+    return i32v(u32v(multiply_add(values, weights)) + addend) >> shift;
   };
-  for_strips<8, 2>(block.width, [&]<int C>(int x) KQ_INLINE_LAMBDA {
+  for_strips<8, 2>(block.width, [&]<int C>(int x) {
     constexpr ptrdiff_t kPitch = kIntermediatePitch;
     for (int y = 0; y < block.height; y += kRows<2 * C>) {
-      const vec a = load_rows<2 * C>(block.source[0]->value + y * kPitch + x, 2 * kPitch);
-      const vec b = load_rows<2 * C>(block.source[1]->value + y * kPitch + x, 2 * kPitch);
-      const vec value = KQ_SIMD(packs_epi32)(weigh(KQ_SIMD(unpacklo_epi16)(a, b)),
-                                             weigh(KQ_SIMD(unpackhi_epi16)(a, b)));
+      const i16v a = load_rows<i16v, 2 * C>(block.source[0]->value + y * kPitch + x, kPitch);
+      const i16v b = load_rows<i16v, 2 * C>(block.source[1]->value + y * kPitch + x, kPitch);
+      const i16v value = pack<int16_t>(weigh(interleave_low(a, b)), weigh(interleave_high(a, b)));
       store_samples<C>(block.dst + y * block.stride + x, block.stride, value, block.bit_depth);
     }
   });
 }
 
-// ---- Table ----
+// ---- Table --------------------------------------------------------------------------------------
 
-template <int N, inter_kind Kind, inter_mode Mode, class S>
+template <int N, inter_kind Kind, inter_pred_mode Mode, class S>
 constexpr auto predict_kernel() {
-#if defined(__SSSE3__)
-  if constexpr (sizeof(S) == 1 && Mode != INTER_COPY)
+  if constexpr (kHasSsse3 && sizeof(S) == 1 && Mode != kInterCopy) {
     return predict_from_bytes<N, Kind, Mode>;
-  else
-#endif
+  } else {
     return predict_from_words<N, Kind, Mode, S>;
+  }
 }
 
 template <int N, inter_kind Kind, class S>
-void install_modes(void (*(&modes)[INTER_MODES])(const inter_block_t<S>&)) {
-  if constexpr (Kind == INTER_UNI) {
-    modes[INTER_COPY] = copy<S>;
+void install_modes(inter_pred_kernel_fn<S> (&modes)[kInterModes]) {
+  if constexpr (Kind == kInterUni) {
+    modes[kInterCopy] = inter_copy<S>;
   } else {
-    modes[INTER_COPY] = predict_kernel<4, Kind, INTER_COPY, S>();
+    modes[kInterCopy] = predict_kernel<4, Kind, kInterCopy, S>();
   }
-  modes[INTER_V] = predict_kernel<N, Kind, INTER_V, S>();
-  modes[INTER_H] = predict_kernel<N, Kind, INTER_H, S>();
-  modes[INTER_HV] = predict_kernel<N, Kind, INTER_HV, S>();
+  modes[kInterV] = predict_kernel<N, Kind, kInterV, S>();
+  modes[kInterH] = predict_kernel<N, Kind, kInterH, S>();
+  modes[kInterHv] = predict_kernel<N, Kind, kInterHv, S>();
 }
 
 template <class S>
 void install(inter_kernels_t<S>& kernels) {
-  install_modes<8, INTER_UNI>(kernels.predict[INTER_LUMA][INTER_UNI]);
-  install_modes<8, INTER_INTERMEDIATE>(kernels.predict[INTER_LUMA][INTER_INTERMEDIATE]);
-  install_modes<8, INTER_AVERAGE>(kernels.predict[INTER_LUMA][INTER_AVERAGE]);
-  install_modes<4, INTER_UNI>(kernels.predict[INTER_CHROMA][INTER_UNI]);
-  install_modes<4, INTER_INTERMEDIATE>(kernels.predict[INTER_CHROMA][INTER_INTERMEDIATE]);
-  install_modes<4, INTER_AVERAGE>(kernels.predict[INTER_CHROMA][INTER_AVERAGE]);
+  install_modes<8, kInterUni>(kernels.predict[kInterLuma][kInterUni]);
+  install_modes<8, kInterIntermediate>(kernels.predict[kInterLuma][kInterIntermediate]);
+  install_modes<8, kInterAverage>(kernels.predict[kInterLuma][kInterAverage]);
+  install_modes<4, kInterUni>(kernels.predict[kInterChroma][kInterUni]);
+  install_modes<4, kInterIntermediate>(kernels.predict[kInterChroma][kInterIntermediate]);
+  install_modes<4, kInterAverage>(kernels.predict[kInterChroma][kInterAverage]);
   kernels.weight = weight<S>;
+}
+
+void install() {
+  install(inter_pred_kernel_table.bytes);
+  install(inter_pred_kernel_table.words);
 }
 
 }  // namespace

@@ -97,15 +97,6 @@ template <class S>
   }
 }
 
-template <class S>
-const inter_kernels_t<S>& kernels() {
-  if constexpr (sizeof(S) == 1) {
-    return inter_kernels.bytes;
-  } else {
-    return inter_kernels.words;
-  }
-}
-
 // Makes samples of the intermediate blocks of one or two references.
 template <class S>
 void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsigned plane,
@@ -120,29 +111,29 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
     addend = (first.offset + second.offset + 1) * (1 << first.shift);
   }
   addend += kIntermediateBias * (first.weight + second_weight);
-  kernels<S>().weight({block.dst,
-                       block.dst_stride,
-                       block.width,
-                       block.height,
-                       block.bit_depth,
-                       {&values[0], &values[bi]},
-                       {first.weight, second_weight},
-                       addend,
-                       first.shift + bi});
+  inter_pred_kernel_table.of<S>().weight({block.dst,
+                                          block.dst_stride,
+                                          block.width,
+                                          block.height,
+                                          block.bit_depth,
+                                          {&values[0], &values[bi]},
+                                          {first.weight, second_weight},
+                                          addend,
+                                          first.shift + bi});
 }
 
 // Luma, or both chroma planes.
 template <class S, inter_filter F>
 void predict_planes(const prediction_t& prediction) {
   const CtuContext& ctu = *prediction.ctu;
-  constexpr int kSubsampled = F == INTER_CHROMA;
-  constexpr int kFraction = F == INTER_CHROMA ? 7 : 3;
+  constexpr int kSubsampled = F == kInterChroma;
+  constexpr int kFraction = F == kInterChroma ? 7 : 3;
   const int x = prediction.x >> kSubsampled, y = prediction.y >> kSubsampled;
   inter_block_t<S> block;
   block.dst_stride = ctu.work.stride[F];
   block.width = prediction.width >> kSubsampled;
   block.height = prediction.height >> kSubsampled;
-  block.bit_depth = F == INTER_LUMA ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
+  block.bit_depth = F == kInterLuma ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
 
   padded_block_t<S> padded;
   const auto predict = [&](const reference_t& reference, unsigned plane, inter_kind kind,
@@ -151,7 +142,7 @@ void predict_planes(const prediction_t& prediction) {
     const int fraction_y = reference.mv.y & kFraction;
     if (reference.beyond_margins) [[unlikely]] {
       // No more than the filter needs: other samples may not be final yet.
-      constexpr int kBits = 2 + kSubsampled, kBefore = F == INTER_LUMA ? 3 : 1;
+      constexpr int kBits = 2 + kSubsampled, kBefore = F == kInterLuma ? 3 : 1;
       const int left = fraction_x ? kBefore : 0, above = fraction_y ? kBefore : 0;
       pad(padded, *reference.picture, plane,
           {x + (reference.mv.x >> kBits) - left, y + (reference.mv.y >> kBits) - above,
@@ -162,7 +153,7 @@ void predict_planes(const prediction_t& prediction) {
       block.src = reference_sample<S>(reference, plane, x, y);
       block.src_stride = ctu.picture.geometry(F).stride;
     }
-    if constexpr (F == INTER_LUMA) {
+    if constexpr (F == kInterLuma) {
       block.taps_x = luma_filter_coeffs[fraction_x];
       block.taps_y = luma_filter_coeffs[fraction_y];
     } else {
@@ -170,8 +161,8 @@ void predict_planes(const prediction_t& prediction) {
       block.taps_y = chroma_filter_coeffs[fraction_y];
     }
     block.intermediate = &intermediate;
-    const int mode = (fraction_x ? INTER_H : 0) | (fraction_y ? INTER_V : 0);
-    kernels<S>().predict[F][kind][mode](block);
+    const int mode = (fraction_x ? kInterH : 0) | (fraction_y ? kInterV : 0);
+    inter_pred_kernel_table.of<S>().predict[F][kind][mode](block);
   };
 
   const auto& [first, second] = prediction.reference;
@@ -182,14 +173,14 @@ void predict_planes(const prediction_t& prediction) {
     if (prediction.explicit_weights &&
         !(has_default_weight(first.weights[plane], block.bit_depth) &&
           (!bi || has_default_weight(second.weights[plane], block.bit_depth)))) {
-      predict(first, plane, INTER_INTERMEDIATE, values[0]);
-      if (bi) predict(second, plane, INTER_INTERMEDIATE, values[1]);
+      predict(first, plane, kInterIntermediate, values[0]);
+      if (bi) predict(second, plane, kInterIntermediate, values[1]);
       weigh(block, prediction, plane, values);
     } else if (bi && !(first.picture == second.picture && first.mv == second.mv)) {
-      predict(first, plane, INTER_INTERMEDIATE, values[0]);
-      predict(second, plane, INTER_AVERAGE, values[0]);
+      predict(first, plane, kInterIntermediate, values[0]);
+      predict(second, plane, kInterAverage, values[0]);
     } else {
-      predict(first, plane, INTER_UNI, values[0]);
+      predict(first, plane, kInterUni, values[0]);
     }
   }
 }
@@ -235,8 +226,8 @@ void inter_prediction::start(const CtuContext& ctu, const pu_motion_t& motion, i
 template <class L, class C>
 void inter_prediction::predict() {
   block_t& block = blocks_[pending_];
-  predict_planes<L, INTER_LUMA>(block);
-  predict_planes<C, INTER_CHROMA>(block);
+  predict_planes<L, kInterLuma>(block);
+  predict_planes<C, kInterChroma>(block);
   block.references = 0;
 }
 

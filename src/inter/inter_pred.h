@@ -45,6 +45,4 @@ class inter_prediction {
   unsigned pending_ = 0;
 };
 
-void init_inter_pred_kernels();
-
 }  // namespace dec_hevc_core

@@ -481,6 +481,12 @@ inline void store(void* to, V v) {
   store<sizeof(V)>(to, v);
 }
 
+// One lane from two pieces of 8 bytes.
+template <class V>
+inline V load_halves(const void* low, const void* high) {
+  return V(_mm_loadh_pi(load<vec<float, 16>, 8>(low), static_cast<const __m64*>(high)));
+}
+
 // The first Bytes bytes of each lane, at an address of its own. A vector of one lane leaves `high`
 // alone.
 template <class V, int Bytes = 16>

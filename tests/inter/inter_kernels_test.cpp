@@ -18,12 +18,9 @@ const int kLumaWidths[] = {4, 8, 12, 16, 24, 32, 48, 64};
 const int kChromaWidths[] = {2, 4, 6, 8, 12, 16, 24, 32};
 
 template <class S>
-const inter_kernels_t<S>& kernels_of(const inter_kernel_table& table) {
-  if constexpr (sizeof(S) == 1) {
-    return table.bytes;
-  } else {
-    return table.words;
-  }
+inter_kernels_t<S> kernels_of(const simd_level_t& level) {
+  use_level(level);
+  return inter_pred_kernel_table.of<S>();
 }
 
 // Rows of samples, each on a page of its own between unreadable ones, touching its page's left or
@@ -93,15 +90,15 @@ enum content_t { RANDOM, HIGHEST_SUMS, LOWEST_SUMS, CONTENTS };
 
 struct case_t {
   inter_filter filter;
-  inter_mode mode;
+  inter_pred_mode mode;
   int fraction_x, fraction_y;
   int width, height;
   int bit_depth;
 
-  int taps() const { return filter == INTER_LUMA ? 8 : 4; }
+  int taps() const { return filter == kInterLuma ? 8 : 4; }
   int before() const { return taps() / 2 - 1; }
   const int8_t* coefficients(int fraction) const {
-    return filter == INTER_LUMA ? luma_filter_coeffs[fraction] : chroma_filter_coeffs[fraction];
+    return filter == kInterLuma ? luma_filter_coeffs[fraction] : chroma_filter_coeffs[fraction];
   }
   // Samples that the filter needs beside the block.
   int left() const { return fraction_x ? before() : 0; }
@@ -111,7 +108,7 @@ struct case_t {
 };
 
 std::ostream& operator<<(std::ostream& out, const case_t& c) {
-  return out << (c.filter == INTER_LUMA ? "luma" : "chroma") << " fraction " << c.fraction_x << ","
+  return out << (c.filter == kInterLuma ? "luma" : "chroma") << " fraction " << c.fraction_x << ","
              << c.fraction_y << " size " << c.width << "x" << c.height << " depth " << c.bit_depth;
 }
 
@@ -130,16 +127,16 @@ void fill(guarded_rows<S>& source, const case_t& c, content_t content, std::mt19
 template <class Check>
 void for_all_cases(std::initializer_list<int> bit_depths, Check check) {
   for (int depth : bit_depths) {
-    for (inter_filter filter : {INTER_LUMA, INTER_CHROMA}) {
-      const int fractions = filter == INTER_LUMA ? 4 : 8;
-      for (int width : filter == INTER_LUMA ? kLumaWidths : kChromaWidths) {
+    for (inter_filter filter : {kInterLuma, kInterChroma}) {
+      const int fractions = filter == kInterLuma ? 4 : 8;
+      for (int width : filter == kInterLuma ? kLumaWidths : kChromaWidths) {
         // One width tries all eighths of a chroma sample.
-        const int step = filter == INTER_LUMA || width == 8 ? 1 : 3;
+        const int step = filter == kInterLuma || width == 8 ? 1 : 3;
         for (int fx = 0; fx < fractions; fx += step) {
           for (int fy = 0; fy < fractions; fy += step) {
-            const auto mode = static_cast<inter_mode>((fy ? INTER_V : 0) | (fx ? INTER_H : 0));
+            const auto mode = static_cast<inter_pred_mode>((fy ? kInterV : 0) | (fx ? kInterH : 0));
             for (int height : {2, 8, 64}) {
-              if (filter == INTER_LUMA && height == 2) height = 4;
+              if (filter == kInterLuma && height == 2) height = 4;
               if (height == 64 && width != 64 && width != 32) height = 12;
               check(case_t{filter, mode, fx, fy, width, height, depth});
             }
@@ -154,8 +151,7 @@ void for_all_cases(std::initializer_list<int> bit_depths, Check check) {
 
 template <class S>
 void check_plain_kernels(std::initializer_list<int> bit_depths) {
-  inter_kernel_table table;
-  install_inter_kernels_plain(table);
+  const inter_kernels_t<S> plain = kernels_of<S>(kPlain);
   std::mt19937 random(1);
   guarded_rows<S> source, uni, average;
   pred_intermediate_t other, values;
@@ -179,17 +175,17 @@ void check_plain_kernels(std::initializer_list<int> bit_depths) {
                                 c.coefficients(c.fraction_x),
                                 c.coefficients(c.fraction_y),
                                 &values};
-      const auto& predict = kernels_of<S>(table).predict[c.filter];
-      predict[INTER_UNI][c.mode](block);
-      predict[INTER_INTERMEDIATE][c.mode](block);
+      const auto& predict = plain.predict[c.filter];
+      predict[kInterUni][c.mode](block);
+      predict[kInterIntermediate][c.mode](block);
       block.dst = average.at(0, 0);
       block.intermediate = &other;
-      predict[INTER_AVERAGE][c.mode](block);
+      predict[kInterAverage][c.mode](block);
 
       for (int y = 0; y < c.height; ++y) {
         for (int x = 0; x < c.width; ++x) {
           const int value = predSample(
-              c.filter == INTER_LUMA, c.fraction_x, c.fraction_y, depth,
+              c.filter == kInterLuma, c.fraction_x, c.fraction_y, depth,
               [&](int dx, int dy) { return *source.at(x + dx + c.left(), y + dy + c.above()); });
           const int first = other.value[y * kIntermediatePitch + x] + 8192;
           ASSERT_EQ(values.value[y * kIntermediatePitch + x], value - 8192) << c;
@@ -209,15 +205,13 @@ TEST(InterKernels, PlainFollowsTheStandardAbove8Bits) {
 }
 
 TEST(InterKernels, FourteenBitUniPredictionRounds) {
-  inter_kernel_table table;
-  install_inter_kernels_plain(table);
   const uint16_t source[4] = {0, 1, 0, 0};
   uint16_t sample = 0;
   pred_intermediate_t unused;
   const inter_block_t<uint16_t> block = {
       &sample, source + 1, 1, 1, 1, 1, 14, chroma_filter_coeffs[0], chroma_filter_coeffs[1],
       &unused};
-  table.words.predict[INTER_CHROMA][INTER_UNI][INTER_V](block);
+  kernels_of<uint16_t>(kPlain).predict[kInterChroma][kInterUni][kInterV](block);
   EXPECT_EQ(sample, 1);  // of 58 / 64
 }
 
@@ -225,15 +219,13 @@ TEST(InterKernels, FourteenBitUniPredictionRounds) {
 
 template <class S>
 void check_level(const simd_level_t& level, std::initializer_list<int> bit_depths) {
-  const inter_kernel_table& tested = inter_kernels;
-  inter_kernel_table plain;
-  install_inter_kernels_plain(plain);
+  const inter_kernels_t<S> plain = kernels_of<S>(kPlain), tested = kernels_of<S>(level);
   std::mt19937 random(2);
   guarded_rows<S> source, expected, actual;
   for_all_cases(bit_depths, [&](const case_t& c) {
     for (bool at_right_end : {false, true}) {
       source.resize(c.source_width(), c.source_height(), at_right_end);
-      for (int kind = 0; kind < INTER_KINDS; ++kind) {
+      for (int kind = 0; kind < kInterKinds; ++kind) {
         expected.resize(c.width, c.height, at_right_end);
         actual.resize(c.width, c.height, at_right_end);
         for (int content = 0; content < CONTENTS; ++content) {
@@ -255,10 +247,10 @@ void check_level(const simd_level_t& level, std::initializer_list<int> bit_depth
                                     c.coefficients(c.fraction_x),
                                     c.coefficients(c.fraction_y),
                                     &expected_values};
-          kernels_of<S>(plain).predict[c.filter][kind][c.mode](block);
+          plain.predict[c.filter][kind][c.mode](block);
           block.dst = actual.at(0, 0);
           block.intermediate = &actual_values;
-          kernels_of<S>(tested).predict[c.filter][kind][c.mode](block);
+          tested.predict[c.filter][kind][c.mode](block);
           ASSERT_TRUE(actual == expected) << level.name << " kind " << kind << " " << c;
           ASSERT_FALSE(std::memcmp(&actual_values, &expected_values, sizeof actual_values))
               << level.name << " kind " << kind << " " << c;
@@ -270,9 +262,7 @@ void check_level(const simd_level_t& level, std::initializer_list<int> bit_depth
 
 template <class S>
 void check_weights(const simd_level_t& level, std::initializer_list<int> bit_depths) {
-  const inter_kernel_table& tested = inter_kernels;
-  inter_kernel_table plain;
-  install_inter_kernels_plain(plain);
+  const inter_kernels_t<S> plain = kernels_of<S>(kPlain), tested = kernels_of<S>(level);
   std::mt19937 random(3);
   guarded_rows<S> expected, actual;
   pred_intermediate_t a, b;
@@ -300,9 +290,9 @@ void check_weights(const simd_level_t& level, std::initializer_list<int> bit_dep
             {static_cast<int16_t>(any(-limit, limit)), static_cast<int16_t>(any(-limit, limit))},
             static_cast<int32_t>(random()) >> any(0, 16),
             any(0, 14)};
-        kernels_of<S>(plain).weight(block);
+        plain.weight(block);
         block.dst = actual.at(0, 0);
-        kernels_of<S>(tested).weight(block);
+        tested.weight(block);
         ASSERT_TRUE(actual == expected) << level.name << " width " << width << " depth " << depth;
       }
     }
