@@ -2,7 +2,10 @@
 // The factors, bounds and tables with which a pair's kernel works.
 
 #include "convert/colour.h"
+#include "convert/pairs/pair_factors.h"
+#include "convert/pairs/pair_steps.h"
 #include "convert/pairs/pair_table.h"
+#include "convert/pairs/transfer_tables.h"
 #include "platform/allocator.h"
 
 namespace dec_hevc_core {
@@ -20,6 +23,12 @@ struct conv_pair_setup_t {
 // Never changes once it is made, and so serves all bands at once.
 struct conv_pair_params_t {
   conv_pair_params_t(const CExtAllacator& allocator, const conv_pair_setup_t& setup);  // may throw
+  conv_pair_params_t(conv_pair_params_t&&) = default;
+
+  conv_format_info_t in, out;
+  pair_route_t route;
+  conv_transfer_tables_t tables;
+  pair_factors_t factors;  // points into the tables
 };
 
 }  // namespace dec_hevc_core

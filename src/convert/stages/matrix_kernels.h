@@ -3,6 +3,7 @@
 // three planes of a planar 4:4:4 format.
 
 #include "convert/colour.h"
+#include "convert/colour_factor.h"
 #include "convert/pairs/pair_table.h"
 
 namespace dec_hevc_core {
@@ -15,6 +16,11 @@ struct conv_matrix_setup_t {
 
 struct conv_matrix_params_t {
   explicit conv_matrix_params_t(const conv_matrix_setup_t& setup);
+
+  // All by plane.
+  std::array<std::array<conv_factor_t, 3>, 3> matrix;  // a row for each plane that is written
+  std::array<int32_t, 3> offset;                       // the code that stands for 0
+  std::array<int32_t, 3> clip_lo, clip_hi;
 };
 
 conv_kernel_fn select_matrix_kernel(unsigned depth, conv_slot slot, conv_tiers_t tiers);

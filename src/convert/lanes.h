@@ -1,0 +1,117 @@
+#pragma once
+// Colour arithmetic is written once, for `Lanes` that hold one pixel (here) or a vector of pixels
+// (vector_lanes.h). Files of all instruction levels include this one, hence the unnamed namespace.
+
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+#include "convert/colour_factor.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// In floating point the generic kernels round halves up, the vector kernels to the even neighbour,
+// and they add some terms in another order. A vector kernel takes a line's whole granules, and
+// leaves the last pixels to the generic one.
+enum class conv_policy { generic, vector };
+
+template <class T>
+T read_word(const uint8_t* line, size_t index) {
+  T word;
+  std::memcpy(&word, line + index * sizeof word, sizeof word);
+  return word;
+}
+
+template <class T>
+void write_word(uint8_t* line, size_t index, T word) {
+  std::memcpy(line + index * sizeof word, &word, sizeof word);
+}
+
+template <conv_policy kPolicy>
+struct one_lane_t {
+  using ints = int32_t;
+  using floats = float;
+  static constexpr uint32_t kCount = 1;
+  static constexpr bool kGeneric = kPolicy == conv_policy::generic;
+
+  template <class Sample>
+  static auto load(const uint8_t* line, size_t x) {
+    return +read_word<Sample>(line, x);
+  }
+  template <class Sample, class Value>
+  static void store(uint8_t* line, size_t x, Value value) {
+    write_word(line, x, static_cast<Sample>(value));
+  }
+  template <class Entry>
+  static auto look_up(const Entry* table, ints index) {
+    return +table[index];
+  }
+
+  // What is no number becomes `low`.
+  template <class T>
+  static T clamp(T value, std::type_identity_t<T> low, std::type_identity_t<T> high) {
+    const T raised = value > low ? value : low;
+    return raised < high ? raised : high;
+  }
+  static floats to_float(ints value) { return static_cast<float>(value); }
+  static ints truncate(floats value) { return static_cast<ints>(value); }
+  static ints round(floats value) { return truncate(kGeneric ? value + 0.5f : std::rint(value)); }
+
+  // The high words of products.
+  static ints high_i16(ints a, int32_t b) { return (static_cast<int16_t>(a) * b) >> 16; }
+  static ints high_u16(ints a, uint32_t b) { return static_cast<ints>((a * b) >> 16); }
+  static ints high_i32(ints a, int32_t b) { return static_cast<ints>((int64_t{a} * b) >> 32); }
+};
+
+// The term of a fixed-point sum; `Sample` tells the size of the words.
+template <class Lanes, class Sample>
+typename Lanes::ints fixed_term(typename Lanes::ints value, const conv_factor_t& factor) {
+  const auto shifted = value << factor.left;
+  return sizeof(Sample) == 1 ? Lanes::high_i16(shifted, factor.coefficient)
+                             : Lanes::high_i32(shifted, factor.coefficient);
+}
+
+template <class Ints>
+Ints round_terms(Ints sum, const conv_factor_t& factor) {
+  return (sum + (1 << (factor.right - 1))) >> factor.right;
+}
+
+template <class T, class Function>
+auto each_component(const std::array<T, 3>& pixel, Function function) {
+  return std::array{function(pixel[0]), function(pixel[1]), function(pixel[2])};
+}
+
+template <class Function>
+auto by_component(Function function) {
+  return std::array{function(0), function(1), function(2)};
+}
+
+// Calls `step` for each `kStep` of `count` pixels, which are at least so many. The last step goes
+// back over pixels that are done, in order to end with the line.
+template <size_t kStep, class Step>
+void in_steps(size_t count, Step step) {
+  if constexpr (kStep == 1) {
+    for (size_t x = 0; x < count; ++x) step(x);
+  } else {
+    const size_t last = count - kStep;
+    for (size_t x = 0; x < count; x += kStep) step(x < last ? x : last);
+  }
+}
+
+// From three planes of `In` to three planes of `Out`.
+template <class Lanes, class In, class Out, class Function>
+void map_pixels(uint8_t* const* dst, const uint8_t* const* src, uint32_t count, Function function) {
+  const std::array from = {src[0], src[1], src[2]};
+  const std::array to = {dst[0], dst[1], dst[2]};
+  in_steps<Lanes::kCount>(count, [&](size_t x) {
+    const auto pixel = function(each_component(
+        from, [x](const uint8_t* line) { return Lanes::template load<In>(line, x); }));
+    for (unsigned c = 0; c < 3; ++c) Lanes::template store<Out>(to[c], x, pixel[c]);
+  });
+}
+
+}  // namespace
+}  // namespace dec_hevc_core

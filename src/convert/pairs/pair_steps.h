@@ -1,0 +1,52 @@
+#pragma once
+// A pair is up to three steps: a load from its source's layout into planes, an operation on planes,
+// and a store into its destination's layout. Each step is a kernel of its own, so a few dozen of
+// them make all pairs.
+
+#include <array>
+#include <cstdint>
+
+#include "convert/kernel.h"
+#include "convert/pairs/layouts.h"
+#include "convert/pairs/operations.h"
+
+namespace dec_hevc_core {
+
+// The steps' numbers.
+constexpr unsigned load_step(unsigned layout) { return layout; }
+constexpr unsigned store_step(unsigned layout) { return kLayouts.size() + layout; }
+// Bytes of YUV to RGB in fixed point and the store in one go, where speed asks for it.
+constexpr unsigned rgb_store_step(unsigned layout) { return 2 * kLayouts.size() + layout; }
+constexpr unsigned operation_step(unsigned operation, conv_slot slot) {
+  return 3 * kLayouts.size() + 2 * operation + static_cast<unsigned>(slot);
+}
+constexpr unsigned kNoStep = operation_step(kOperations.size(), conv_slot::fixed);
+
+// The steps of one instruction level. Those of a vector level take whole groups only.
+struct pair_steps_t {
+  struct step_t {
+    conv_kernel_fn kernel = nullptr;
+    uint32_t least_pixels = 1;
+  };
+  std::array<step_t, kNoStep + 1> steps{};
+  const pair_steps_t* narrower = nullptr;  // for the steps that are missing, and for fewer pixels
+};
+
+extern const pair_steps_t kPlainSteps;
+
+// Which steps make a pair.
+struct pair_route_t {
+  pair_route_t(conv_format_id from, conv_format_id to, conv_slot wanted);
+
+  unsigned load = kNoStep, operation = kNoStep, store = kNoStep;
+  unsigned all_in_one = kNoStep;
+  conv_slot slot;
+  uint32_t granule = 1;                // whole groups on both sides, too
+  int alpha_from = -1, alpha_to = -1;  // the byte of four, if alpha is handed on
+};
+
+// The kernel of every pair: `steps` for the whole granules, the plain ones for the rest.
+void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
+              uint32_t count, const void* params);
+
+}  // namespace dec_hevc_core

@@ -1,0 +1,57 @@
+#pragma once
+// The colour matrix for any lanes.
+
+#include "convert/lanes.h"
+#include "convert/stages/matrix_kernels.h"
+
+namespace dec_hevc_core {
+
+// By "deeper than 8 bits", then by slot.
+using matrix_kernels_t = std::array<std::array<conv_kernel_fn, 2>, 2>;
+extern const matrix_kernels_t kPlainMatrixKernels;
+
+namespace {
+
+// Each term is rounded by itself.
+template <class Lanes, class Sample, class Ints = typename Lanes::ints>
+Ints fixed_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p, unsigned row) {
+  const auto terms = by_component([&](unsigned c) {
+    return round_terms(fixed_term<Lanes, Sample>(centred[c], p.matrix[row][c]), p.matrix[row][c]);
+  });
+  return Lanes::clamp(terms[0] + terms[1] + terms[2] + p.offset[row], p.clip_lo[row],
+                      p.clip_hi[row]);
+}
+
+template <class Lanes, class Ints = typename Lanes::ints>
+Ints float_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p, unsigned row) {
+  const auto terms = by_component(
+      [&](unsigned c) { return Lanes::to_float(centred[c]) * p.matrix[row][c].value; });
+  const auto sum = Lanes::kGeneric ? terms[0] + terms[1] + terms[2] + 0.5f
+                                   : terms[0] + 0.5f + terms[1] + terms[2];
+  return Lanes::truncate(
+      Lanes::clamp(sum + static_cast<float>(p.offset[row]), p.clip_lo[row], p.clip_hi[row]));
+}
+
+template <class Lanes, class Sample, conv_slot kSlot>
+[[gnu::flatten]] void conv_matrix_line(uint8_t* const* dst, const uint8_t* const* src,
+                                       uint32_t count, const void* params) {
+  const auto p = *static_cast<const conv_matrix_params_t*>(params);
+  map_pixels<Lanes, Sample, Sample>(dst, src, count, [&](const auto& pixel) {
+    const auto centred = by_component([&](unsigned c) { return pixel[c] - p.offset[c]; });
+    return by_component([&](unsigned row) {
+      return kSlot == conv_slot::fixed ? fixed_row<Lanes, Sample>(centred, p, row)
+                                       : float_row<Lanes>(centred, p, row);
+    });
+  });
+}
+
+template <class Lanes>
+constexpr matrix_kernels_t matrix_kernels() {
+  using enum conv_slot;
+  return {
+      {{conv_matrix_line<Lanes, uint8_t, fixed>, conv_matrix_line<Lanes, uint8_t, floating>},
+       {conv_matrix_line<Lanes, uint16_t, fixed>, conv_matrix_line<Lanes, uint16_t, floating>}}};
+}
+
+}  // namespace
+}  // namespace dec_hevc_core
