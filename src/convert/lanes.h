@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstring>
 #include <type_traits>
+#include <utility>
 
 #include "convert/colour_factor.h"
 
@@ -89,8 +90,17 @@ auto by_component(Function function) {
   return std::array{function(0), function(1), function(2)};
 }
 
-// Calls `step` for each `kStep` of `count` pixels, which are at least so many. The last step goes
-// back over pixels that are done, in order to end with the line.
+// Calls `function` with each number below `kCount`, as a constant.
+template <size_t kCount, class Function>
+constexpr void for_each_index(Function function) {
+  [&]<size_t... kIndex>(std::index_sequence<kIndex...>) {
+    (function(std::integral_constant<size_t, kIndex>{}), ...);
+  }
+  (std::make_index_sequence<kCount>{});
+}
+
+// Calls `step` for each `kStep` of `count` pixels, which are none or at least so many. The last
+// step goes back over pixels that are done, in order to end with the line.
 template <size_t kStep, class Step>
 void in_steps(size_t count, Step step) {
   if constexpr (kStep == 1) {

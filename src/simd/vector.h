@@ -147,6 +147,20 @@ KQ_BINARY(average, uint16_t, avg_epu16)
 KQ_BINARY(multiply_high, uint16_t, mulhi_epu16)
 KQ_BINARY(multiply_high, int16_t, mulhi_epi16)
 
+// (a * b) >> 32
+template <vector_of<int32_t> V>
+inline V multiply_high(V a, V b) {
+  using Products = like_t<uint64_t, V>;
+  const auto of_even_elements = [](Products x, Products y) {
+    KQ_RETURN(Products, mul_epu32, raw(x), raw(y));
+  };
+  const Products even = of_even_elements(Products(a), Products(b));
+  const Products odd = of_even_elements(Products(a) >> 32, Products(b) >> 32);
+  // Taken as unsigned, a negative factor is 2^32 too large.
+  const auto excess = as<uint32_t>((a >> 31) & b) + as<uint32_t>((b >> 31) & a);
+  return V(as<uint32_t>(even >> 32 | (odd & 0xffffffff00000000)) - excess);
+}
+
 // Of floats: b where either is not a number.
 KQ_BINARY(min, uint8_t, min_epu8)
 KQ_BINARY(max, uint8_t, max_epu8)

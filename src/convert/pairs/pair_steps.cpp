@@ -132,7 +132,7 @@ void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* con
 // All that tells one pair and slot from another is in the parameters.
 conv_kernel_fn select_pair_kernel(const conv_pair_t& pair, conv_slot, conv_tiers_t tiers) {
   if (pair.is_copy) return nullptr;
-  return tiers.best(pair_kernel<kPlainSteps>, nullptr, nullptr);
+  return tiers.best(pair_kernel<kPlainSteps>, pair_kernel<kSse2Steps>, pair_kernel<kAvx2Steps>);
 }
 
 }  // namespace dec_hevc_core

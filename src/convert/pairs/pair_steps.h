@@ -32,7 +32,7 @@ struct pair_steps_t {
   const pair_steps_t* narrower = nullptr;  // for the steps that are missing, and for fewer pixels
 };
 
-extern const pair_steps_t kPlainSteps;
+extern const pair_steps_t kPlainSteps, kSse2Steps, kAvx2Steps;
 
 // Which steps make a pair.
 struct pair_route_t {

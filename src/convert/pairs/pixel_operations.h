@@ -295,5 +295,17 @@ class operation_c {
   const pair_factors_t p_;  // a copy, which the compiler knows that no store changes
 };
 
+// Calls `function` with the number of each operation and each slot that it has, as constants.
+template <class Function>
+constexpr void for_each_operation(Function function) {
+  for_each_index<kOperations.size()>([&](auto i) {
+    using enum conv_slot;
+    if constexpr (kOperations[i].slot_for(fixed) == fixed) {
+      function(i, std::integral_constant<conv_slot, fixed>{});
+    }
+    function(i, std::integral_constant<conv_slot, floating>{});
+  });
+}
+
 }  // namespace
 }  // namespace dec_hevc_core

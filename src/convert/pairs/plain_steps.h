@@ -1,23 +1,12 @@
 #pragma once
 // The steps that define all others: a group or a pixel at a time.
 
-#include <utility>
-
 #include "convert/lanes.h"
 #include "convert/pairs/pair_steps.h"
 #include "convert/pairs/pixel_operations.h"
 
 namespace dec_hevc_core {
 namespace {
-
-// Calls `function` with each number below `kCount`, as a constant.
-template <size_t kCount, class Function>
-constexpr void for_each_index(Function function) {
-  [&]<size_t... kIndex>(std::index_sequence<kIndex...>) {
-    (function(std::integral_constant<size_t, kIndex>{}), ...);
-  }
-  (std::make_index_sequence<kCount>{});
-}
 
 template <size_t kIndex>
 struct plain_layout_t {
@@ -86,18 +75,6 @@ struct plain_layout_t {
   }
 };
 
-template <class Lanes>
-constexpr void add_operations(pair_steps_t& level) {
-  for_each_index<kOperations.size()>([&](auto i) {
-    using enum conv_slot;
-    constexpr conv_slot kFirstSlot = kOperations[i].slot_for(fixed);
-    level.steps[operation_step(i, kFirstSlot)] = {operation_c<Lanes, i, kFirstSlot>::kernel,
-                                                  Lanes::kCount};
-    level.steps[operation_step(i, floating)] = {operation_c<Lanes, i, floating>::kernel,
-                                                Lanes::kCount};
-  });
-}
-
 template <conv_policy kPolicy>
 constexpr pair_steps_t plain_steps() {
   pair_steps_t level;
@@ -105,7 +82,9 @@ constexpr pair_steps_t plain_steps() {
     level.steps[load_step(i)] = {plain_layout_t<i>::load};
     level.steps[store_step(i)] = {plain_layout_t<i>::store};
   });
-  add_operations<one_lane_t<kPolicy>>(level);
+  for_each_operation([&](auto i, auto slot) {
+    level.steps[operation_step(i, slot)] = {operation_c<one_lane_t<kPolicy>, i, slot>::kernel};
+  });
   return level;
 }
 

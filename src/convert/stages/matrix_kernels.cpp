@@ -25,7 +25,8 @@ conv_matrix_params_t::conv_matrix_params_t(const conv_matrix_setup_t& setup) {
 }
 
 conv_kernel_fn select_matrix_kernel(unsigned depth, conv_slot slot, conv_tiers_t tiers) {
-  return tiers.best(kPlainMatrixKernels[depth > 8][static_cast<unsigned>(slot)], nullptr, nullptr);
+  const unsigned index = matrix_kernel_index(depth > 8, slot);
+  return tiers.best(kPlainMatrixKernels[index], kSse2MatrixKernels[index], nullptr);
 }
 
 }  // namespace dec_hevc_core

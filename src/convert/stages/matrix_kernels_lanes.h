@@ -6,11 +6,14 @@
 
 namespace dec_hevc_core {
 
-// By "deeper than 8 bits", then by slot.
-using matrix_kernels_t = std::array<std::array<conv_kernel_fn, 2>, 2>;
-extern const matrix_kernels_t kPlainMatrixKernels;
+using matrix_kernels_t = std::array<conv_kernel_fn, 4>;
+extern const matrix_kernels_t kPlainMatrixKernels, kSse2MatrixKernels;
 
 namespace {
+
+constexpr unsigned matrix_kernel_index(bool words, conv_slot slot) {
+  return 2 * words + static_cast<unsigned>(slot);
+}
 
 // Each term is rounded by itself.
 template <class Lanes, class Sample, class Ints = typename Lanes::ints>
@@ -35,22 +38,29 @@ Ints float_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p
 template <class Lanes, class Sample, conv_slot kSlot>
 [[gnu::flatten]] void conv_matrix_line(uint8_t* const* dst, const uint8_t* const* src,
                                        uint32_t count, const void* params) {
+  constexpr uint32_t kGranule = Lanes::kGeneric ? 1 : 8;
+  const uint32_t whole = count - count % kGranule;
   const auto p = *static_cast<const conv_matrix_params_t*>(params);
-  map_pixels<Lanes, Sample, Sample>(dst, src, count, [&](const auto& pixel) {
+  map_pixels<Lanes, Sample, Sample>(dst, src, whole, [&](const auto& pixel) {
     const auto centred = by_component([&](unsigned c) { return pixel[c] - p.offset[c]; });
     return by_component([&](unsigned row) {
       return kSlot == conv_slot::fixed ? fixed_row<Lanes, Sample>(centred, p, row)
                                        : float_row<Lanes>(centred, p, row);
     });
   });
+  if (whole == count) return;
+  const auto rest = [&](auto* lines) {
+    return by_component([&](unsigned plane) { return lines[plane] + whole * sizeof(Sample); });
+  };
+  kPlainMatrixKernels[matrix_kernel_index(sizeof(Sample) > 1, kSlot)](
+      rest(dst).data(), rest(src).data(), count - whole, params);
 }
 
 template <class Lanes>
 constexpr matrix_kernels_t matrix_kernels() {
   using enum conv_slot;
-  return {
-      {{conv_matrix_line<Lanes, uint8_t, fixed>, conv_matrix_line<Lanes, uint8_t, floating>},
-       {conv_matrix_line<Lanes, uint16_t, fixed>, conv_matrix_line<Lanes, uint16_t, floating>}}};
+  return {conv_matrix_line<Lanes, uint8_t, fixed>, conv_matrix_line<Lanes, uint8_t, floating>,
+          conv_matrix_line<Lanes, uint16_t, fixed>, conv_matrix_line<Lanes, uint16_t, floating>};
 }
 
 }  // namespace

@@ -1,0 +1,126 @@
+#pragma once
+// The loads and stores of all layouts, for as many groups at a time as a vector has samples.
+
+#include "convert/pairs/layouts.h"
+#include "convert/pairs/vector_runs.h"
+
+namespace dec_hevc_core {
+namespace {
+
+template <size_t kIndex>
+class vector_layout_c {
+  static constexpr const layout_t& kLayout = kLayouts[kIndex];
+  using samples_v = simd::vec<unsigned_of<kLayout.sample_bytes()>>;
+  using word_t = unsigned_of<kLayout.word_bytes>;
+  using words_v = simd::vec<word_t>;
+  static constexpr size_t kGroups = simd::kElements<samples_v>;
+  // A vector of samples makes so many of words.
+  static constexpr size_t kParts = kLayout.word_bytes / kLayout.sample_bytes();
+
+ public:
+  static constexpr uint32_t kPixels = kGroups * kLayout.pixels;
+  // A vector for each sample of a group: by plane, then by index.
+  using groups_t = std::array<std::array<samples_v, 8>, 3>;
+
+  [[gnu::flatten]] static void load(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                                    const void*) {
+    const uint8_t* const line = src[kLayout.plane()];
+    const std::array planes = {dst[0], dst[1], dst[2]};
+    in_steps<kGroups>(count / kLayout.pixels, [&](size_t first) {
+      const groups_t groups = unpack(line + first * kLayout.group_bytes());
+      for_each_plane(first, [&](unsigned plane, auto samples, size_t offset) {
+        std::array<samples_v, samples> parts;
+        for_each_index<samples>([&](auto i) { parts[i] = groups[plane][i]; });
+        store_run(planes[plane] + offset, zip(parts));
+      });
+    });
+  }
+
+  static void store(uint8_t* const* dst, const uint8_t* const* src, uint32_t count, const void*) {
+    store_changed(dst, src, count, [](groups_t&) {});
+  }
+
+  template <class Change>
+  [[gnu::flatten]] static void store_changed(uint8_t* const* dst, const uint8_t* const* src,
+                                             uint32_t count, Change change) {
+    uint8_t* const line = dst[kLayout.plane()];
+    const std::array planes = {src[0], src[1], src[2]};
+    in_steps<kGroups>(count / kLayout.pixels, [&](size_t first) {
+      groups_t groups;
+      for_each_plane(first, [&](unsigned plane, auto samples, size_t offset) {
+        const auto parts = unzip(load_run<samples_v, samples>(planes[plane] + offset));
+        for_each_index<samples>([&](auto i) { groups[plane][i] = parts[i]; });
+      });
+      change(groups);
+      pack(line + first * kLayout.group_bytes(), groups);
+    });
+  }
+
+ private:
+  // Tells each plane's samples in a group, and where those of this group begin.
+  template <class Function>
+  static void for_each_plane(size_t group, Function function) {
+    for_each_index<3>([&](auto plane) {
+      constexpr std::integral_constant<size_t, kLayout.samples[plane]> kSamples;
+      if constexpr (kSamples > 0)
+        function(plane, kSamples, group * kSamples * kLayout.sample_bytes());
+    });
+  }
+
+  static groups_t unpack(const uint8_t* from) {
+    const auto run = load_run<words_v, kParts * kLayout.words>(from);
+    std::array<std::array<words_v, kLayout.words>, kParts> words;
+    for (size_t part = 0; part < kParts; ++part) {
+      for (size_t i = 0; i < kLayout.words; ++i)
+        words[part][i] = in_order(run[part * kLayout.words + i]);
+      words[part] = unzip(words[part]);
+    }
+
+    groups_t groups;
+    for_each_index<kLayout.field_count>([&](auto i) {
+      constexpr field_t field = kLayout.fields[i];
+      if (field.kind != field_t::sample) return;
+      std::array<samples_v, kParts> wide;
+      for (size_t part = 0; part < kParts; ++part) {
+        const words_v bits = (words[part][field.word] >> field.shift) & word_t(field.mask());
+        wide[part] = samples_v(bits << field.dropped);
+      }
+      groups[field.plane][field.index] = unzip(wide)[0];
+    });
+    return groups;
+  }
+
+  static void pack(uint8_t* to, const groups_t& groups) {
+    std::array<std::array<words_v, kLayout.words>, kParts> words{};
+    for_each_index<kLayout.field_count>([&](auto i) {
+      constexpr field_t field = kLayout.fields[i];
+      constexpr word_t kConstant = field.value & field.mask();
+      std::array<samples_v, kParts> wide{};
+      if (field.kind == field_t::sample) wide[0] = groups[field.plane][field.index];
+      wide = zip(wide);
+      for (size_t part = 0; part < kParts; ++part) {
+        words[part][field.word] |= (words_v(wide[part]) >> field.dropped | kConstant)
+                                   << field.shift;
+      }
+    });
+
+    std::array<words_v, kParts * kLayout.words> run;
+    for (size_t part = 0; part < kParts; ++part) {
+      words[part] = zip(words[part]);
+      for (size_t i = 0; i < kLayout.words; ++i)
+        run[part * kLayout.words + i] = in_order(words[part][i]);
+    }
+    store_run(to, run);
+  }
+
+  static words_v in_order(words_v words) {
+    if constexpr (kLayout.swapped) {
+      if constexpr (sizeof(word_t) == 4) words = words << 16 | words >> 16;
+      words = words_v(simd::u16v(words) << 8 | simd::u16v(words) >> 8);
+    }
+    return words;
+  }
+};
+
+}  // namespace
+}  // namespace dec_hevc_core

@@ -1,0 +1,124 @@
+#pragma once
+// Runs of vectors, and interleaving for any number of them.
+//
+// The first lanes of a run's vectors hold the first half of its memory, the second lanes the rest.
+// So nothing but loads and stores crosses lanes, and one text serves all levels.
+
+#include <array>
+#include <bit>
+
+#include "convert/lanes.h"
+#include "simd/vector.h"
+
+namespace dec_hevc_core {
+namespace {
+
+template <class V, size_t N>
+std::array<V, N> load_run(const uint8_t* from) {
+  if constexpr (N == 1) return {simd::load<V>(from)};
+  std::array<V, N> run;
+  for_each_index<N>(
+      [&](auto i) { run[i] = simd::load_lanes<V>(from + 16 * i, from + 16 * (N + i)); });
+  return run;
+}
+
+template <class V, size_t N>
+void store_run(uint8_t* to, const std::array<V, N>& run) {
+  for_each_index<N>([&](auto i) {
+    if constexpr (sizeof(V) == 16 || N == 1) {
+      simd::store(to + sizeof(V) * i, run[i]);
+    } else {
+      constexpr size_t kLow = 2 * i, kHigh = kLow + 1;
+      simd::store(to + sizeof(V) * i,
+                  simd::pick_lanes<kLow / N, kHigh / N>(run[kLow % N], run[kHigh % N]));
+    }
+  });
+}
+
+// The elements of the run's two halves in turns.
+template <class V, size_t N>
+std::array<V, N> riffle(const std::array<V, N>& run) {
+  std::array<V, N> result;
+  for_each_index<N>([&](auto i) {
+    const V first = run[i / 2];
+    const V second = N % 2 ? simd::shuffle32<2, 3, 0, 1>(run[(i + N) / 2]) : run[(i + N) / 2];
+    result[i] = i % 2 ? simd::interleave_high(first, second) : simd::interleave_low(first, second);
+  });
+  return result;
+}
+
+// The even or the odd elements of a, then those of b.
+template <bool kOddOfA, bool kOddOfB, class V>
+V every_other(V a, V b) {
+  if constexpr (simd::vector_of<V, uint8_t>) {
+    const auto half = [](simd::u16v v, bool odd) { return odd ? v >> 8 : v & 0xff; };
+    return simd::pack<uint8_t>(half(simd::u16v(a), kOddOfA), half(simd::u16v(b), kOddOfB));
+  } else if constexpr (simd::vector_of<V, uint16_t>) {
+    const auto half = [](simd::u32v v, bool odd) { return simd::i32v(odd ? v : v << 16) >> 16; };
+    return V(simd::pack<int16_t>(half(simd::u32v(a), kOddOfA), half(simd::u32v(b), kOddOfB)));
+  } else {
+    return simd::interleave_low<8>(simd::shuffle32<kOddOfA, kOddOfA + 2, 0, 0>(a),
+                                   simd::shuffle32<kOddOfB, kOddOfB + 2, 0, 0>(b));
+  }
+}
+
+// The reverse of riffle: all even elements, then all odd ones.
+template <class V, size_t N>
+std::array<V, N> unriffle(const std::array<V, N>& run) {
+  std::array<V, N> result;
+  for_each_index<N>([&](auto i) {
+    constexpr size_t kFirst = 2 * i, kSecond = kFirst + 1;
+    result[i] = every_other<(kFirst >= N), (kSecond >= N)>(run[kFirst % N], run[kSecond % N]);
+  });
+  return result;
+}
+
+// Three vectors of bytes, each byte straight to its place.
+template <class V>
+std::array<V, 3> zip_by_shuffles(const std::array<V, 3>& parts) {
+  std::array<V, 3> result{};
+  for_each_index<9>([&](auto i) {
+    static constexpr auto kPlaces = [](size_t vector, size_t part) {
+      std::array<uint8_t, sizeof(V)> places;
+      for (size_t byte = 0; byte < places.size(); ++byte) {
+        const size_t position = 16 * vector + byte % 16;
+        places[byte] = position % 3 == part ? position / 3 : 0x80;
+      }
+      return places;
+    }(i / 3, i % 3);
+    result[i / 3] |= simd::shuffle_bytes(parts[i % 3], simd::load<V>(&kPlaces));
+  });
+  return result;
+}
+
+// Among N lanes of L elements a riffle doubles each position, modulo N L - 1. To zip is to multiply
+// positions by N, which is the same as to divide them by L.
+template <size_t kPowerOfTwo, class Run, class Move>
+Run repeat(Run run, Move move) {
+  for_each_index<std::countr_zero(kPowerOfTwo)>([&](auto) { run = move(run); });
+  return run;
+}
+
+// An element of each vector in turns.
+template <class V, size_t N>
+std::array<V, N> zip(const std::array<V, N>& parts) {
+  if constexpr (std::has_single_bit(N)) {
+    return repeat<N>(parts, riffle<V, N>);
+  } else if constexpr (N == 3 && simd::vector_of<V, uint8_t> && simd::kHasSsse3) {
+    return zip_by_shuffles(parts);
+  } else {
+    return repeat<simd::kElements<simd::lane_t<V>>>(parts, unriffle<V, N>);
+  }
+}
+
+template <class V, size_t N>
+std::array<V, N> unzip(const std::array<V, N>& run) {
+  if constexpr (N <= 2) {
+    return repeat<N>(run, unriffle<V, N>);
+  } else {
+    return repeat<simd::kElements<simd::lane_t<V>>>(run, riffle<V, N>);
+  }
+}
+
+}  // namespace
+}  // namespace dec_hevc_core

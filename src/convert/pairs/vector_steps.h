@@ -1,0 +1,65 @@
+#pragma once
+// The steps of the level for which this is compiled.
+
+#include "convert/pairs/pair_steps.h"
+#include "convert/pairs/pixel_operations.h"
+#include "convert/pairs/vector_layouts.h"
+#include "convert/pairs/vector_yuv_to_rgb.h"
+#include "convert/vector_lanes.h"
+
+namespace dec_hevc_core {
+namespace {
+
+template <class Layout>
+[[gnu::flatten]] void store_as_rgb(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                                   const void* params) {
+  const yuv_to_rgb_bytes_c convert(*static_cast<const pair_factors_t*>(params));
+  Layout::store_changed(dst, src, count, [&](typename Layout::groups_t& pixels) {
+    const auto rgb = convert(pixels[0][0], pixels[1][0], pixels[2][0]);
+    for (unsigned c = 0; c < 3; ++c) pixels[c][0] = rgb[c];
+  });
+}
+
+template <size_t kIndex>
+constexpr void add_vector_layout(pair_steps_t& level) {
+  using enum conv_format_id;
+  using layout = vector_layout_c<kIndex>;
+  constexpr conv_format_id kFormat = kLayouts[kIndex].format;
+  // Decoded pictures are planar: no host ever has a layout loaded.
+  if constexpr (!simd::kHasAvx2) level.steps[load_step(kIndex)] = {layout::load, layout::kPixels};
+  level.steps[store_step(kIndex)] = {layout::store, layout::kPixels};
+  if constexpr (kFormat == BGRA || kFormat == ARGB || kFormat == RGBA || kFormat == BGR4 ||
+                kFormat == RGB3 || kFormat == BGR3) {
+    level.steps[rgb_store_step(kIndex)] = {store_as_rgb<layout>, layout::kPixels};
+  }
+}
+
+template <size_t kIndex, conv_slot kSlot>
+constexpr pair_steps_t::step_t vector_operation() {
+  constexpr operation_t kOperation = kOperations[kIndex];
+  if constexpr (simd::kHasAvx2 &&
+                (kOperation.from != conv_family::yuv || kOperation.in == sample_type::floats)) {
+    return {};  // nor has it anything but integer YUV as its source
+  } else if constexpr (kOperation.from == conv_family::yuv && kOperation.to == conv_family::rgb &&
+                       kSlot == conv_slot::fixed) {
+    using conversion = std::conditional_t<kOperation.in == sample_type::bytes, yuv_to_rgb_bytes_c,
+                                          yuv_to_rgb_words_c>;
+    return {yuv_to_rgb_planes<conversion>, simd::kElements<typename conversion::vector_t>};
+  } else {
+    return {operation_c<vector_lanes_t, kIndex, kSlot>::kernel, vector_lanes_t::kCount};
+  }
+}
+
+constexpr pair_steps_t vector_steps(const pair_steps_t& narrower) {
+  pair_steps_t level{.narrower = &narrower};
+  for_each_index<kLayouts.size()>([&](auto i) {
+    if constexpr (!kLayouts[i].is_gray()) add_vector_layout<i>(level);  // that is a copy
+  });
+  for_each_operation([&](auto i, auto slot) {
+    level.steps[operation_step(i, slot)] = vector_operation<i, slot>();
+  });
+  return level;
+}
+
+}  // namespace
+}  // namespace dec_hevc_core

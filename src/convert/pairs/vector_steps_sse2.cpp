@@ -1,0 +1,7 @@
+#include "convert/pairs/vector_steps.h"
+
+namespace dec_hevc_core {
+
+constinit const pair_steps_t kSse2Steps = vector_steps(kPlainSteps);
+
+}  // namespace dec_hevc_core

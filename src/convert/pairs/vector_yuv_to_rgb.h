@@ -1,0 +1,115 @@
+#pragma once
+// YUV to RGB in fixed point, which most pictures go through, with as few bits for each pixel as
+// give the exact results.
+
+#include <array>
+
+#include "convert/lanes.h"
+#include "convert/pairs/pair_factors.h"
+#include "simd/vector.h"
+
+namespace dec_hevc_core {
+namespace {
+
+class yuv_to_rgb_bytes_c {
+ public:
+  using vector_t = simd::u8v;
+
+  explicit yuv_to_rgb_bytes_c(const pair_factors_t& p) : f_(p.yuv_rgb) {}
+
+  std::array<vector_t, 3> operator()(vector_t y, vector_t v, vector_t u) const {
+    using namespace simd;
+    v ^= 0x80;
+    u ^= 0x80;
+    const auto low =
+        half(unpack_low<int16_t>(y), interleave_low(u8v{}, v), interleave_low(u8v{}, u));
+    const auto high =
+        half(unpack_high<int16_t>(y), interleave_high(u8v{}, v), interleave_high(u8v{}, u));
+    return by_component([&](unsigned c) {
+      return clamp(pack<uint8_t>(low[c], high[c]), splat<u8v>(f_.low), splat<u8v>(f_.high));
+    });
+  }
+
+ private:
+  using i16v = simd::i16v;
+
+  // Chroma comes in the high bytes, so its products have 8 - `left` bits more than the terms. Where
+  // a term is alone in its sum, they go with the rounding.
+  std::array<i16v, 3> half(i16v y, vector_t v, vector_t u) const {
+    const auto product = [](vector_t chroma, const conv_factor_t& f) {
+      return simd::multiply_high(i16v(chroma), simd::splat<i16v>(f.coefficient));
+    };
+    const i16v green =
+        (product(u, f_.gu) >> (8 - f_.gu.left)) + (product(v, f_.gv) >> (8 - f_.gv.left));
+    return {y + rounded(product(v, f_.rv), 8 - f_.rv.left + f_.rv.right),
+            y + rounded(green, f_.gu.right),
+            y + rounded(product(u, f_.bu), 8 - f_.bu.left + f_.bu.right)};
+  }
+
+  static i16v rounded(i16v value, int bits) {
+    if (simd::kHasSsse3) return simd::multiply_rounded(value, simd::splat<i16v>(1 << (15 - bits)));
+    return ((value >> (bits - 1)) + 1) >> 1;
+  }
+
+  conv_yuv_rgb_params_t f_;
+};
+
+class yuv_to_rgb_words_c {
+ public:
+  using vector_t = simd::u16v;
+
+  explicit yuv_to_rgb_words_c(const pair_factors_t& p) : f_(p.yuv_rgb), zero_(p.chroma_zero) {}
+
+  // Words are moved down by half of their range, because signed ones can be packed and limited.
+  std::array<vector_t, 3> operator()(vector_t y, vector_t v, vector_t u) const {
+    using namespace simd;
+    const i16v to_zero = splat<i16v>(0x8000 - zero_);
+    const i16v dv = add_saturated(i16v(v ^ 0x8000), to_zero);
+    const i16v du = add_saturated(i16v(u ^ 0x8000), to_zero);
+    const halves_t luma = {unpack_low<int32_t>(y) - 0x8000, unpack_high<int32_t>(y) - 0x8000};
+    const auto component = [&](const halves_t& terms, const conv_factor_t& f) {
+      const i16v sum =
+          pack<int16_t>(luma[0] + round_terms(terms[0], f), luma[1] + round_terms(terms[1], f));
+      return u16v(clamp(sum, splat<i16v>(f_.low - 0x8000), splat<i16v>(f_.high - 0x8000))) ^ 0x8000;
+    };
+    const halves_t gu = term(du, f_.gu), gv = term(dv, f_.gv);
+    return {component(term(dv, f_.rv), f_.rv), component({gu[0] + gv[0], gu[1] + gv[1]}, f_.gu),
+            component(term(du, f_.bu), f_.bu)};
+  }
+
+ private:
+  using halves_t = std::array<simd::i32v, 2>;
+
+  // With the coefficient as high * 2^16 + low, the term is exactly
+  // (d * high + (d * low >> 16)) >> (16 - left). Multiplied as signed, `low` may be 2^16 too small.
+  static halves_t term(simd::i16v d, const conv_factor_t& f) {
+    using namespace simd;
+    const i16v low = splat<i16v>(f.coefficient);
+    const i16v small = multiply_high(d, low) + (d & (low >> 15));
+    const i16v weights = splat_pair<i16v>(f.coefficient >> 16, 1);
+    return {multiply_add(interleave_low(d, small), weights) >> (16 - f.left),
+            multiply_add(interleave_high(d, small), weights) >> (16 - f.left)};
+  }
+
+  conv_yuv_rgb_params_t f_;
+  int32_t zero_;
+};
+
+// From planes to planes.
+template <class Conversion>
+[[gnu::flatten]] void yuv_to_rgb_planes(uint8_t* const* dst, const uint8_t* const* src,
+                                        uint32_t count, const void* params) {
+  using vector_t = typename Conversion::vector_t;
+  const Conversion convert(*static_cast<const pair_factors_t*>(params));
+  const std::array from = {src[0], src[1], src[2]};
+  const std::array to = {dst[0], dst[1], dst[2]};
+  in_steps<sizeof(vector_t)>(count * sizeof(simd::element_t<vector_t>), [&](size_t at) {
+    const auto [y, v, u] =
+        each_component(from, [at](const uint8_t* line) { return simd::load<vector_t>(line + at); });
+    const auto rgb = convert(y, v, u);
+    for (unsigned c = 0; c < 3; ++c) simd::store(to[c] + at, rgb[c]);
+  });
+}
+
+}  // namespace
+}  // namespace dec_hevc_core
