@@ -2,6 +2,7 @@
 // What all kernels of the converter have in common.
 
 #include <cstdint>
+#include <type_traits>
 
 namespace dec_hevc_core {
 
@@ -18,12 +19,14 @@ enum class conv_tier : uint8_t { generic = 0, sse2 = 1, avx2 = 3 };
 struct conv_tiers_t {
   bool sse2 = false, avx2 = false;
 
-  // The highest of a kernel's versions that is there and allowed.
-  conv_kernel_fn best(conv_kernel_fn generic_kernel, conv_kernel_fn sse2_kernel,
-                      conv_kernel_fn avx2_kernel) const {
-    if (avx2 && avx2_kernel) return avx2_kernel;
-    return sse2 && sse2_kernel ? sse2_kernel : generic_kernel;
+  // The highest version of a kernel, or of a table of them, that is there and allowed.
+  template <class Pointer>
+  Pointer best(Pointer generic_version, std::type_identity_t<Pointer> sse2_version,
+               std::type_identity_t<Pointer> avx2_version) const {
+    if (avx2 && avx2_version) return avx2_version;
+    return sse2 && sse2_version ? sse2_version : generic_version;
   }
+  bool operator==(const conv_tiers_t&) const = default;
 };
 
 }  // namespace dec_hevc_core

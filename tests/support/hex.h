@@ -1,12 +1,12 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <span>
 #include <string>
 
-inline std::string hex(const std::array<uint8_t, 16>& digest) {
+inline std::string hex(std::span<const uint8_t> bytes) {
   std::string text;
-  for (uint8_t byte : digest) {
+  for (uint8_t byte : bytes) {
     text += "0123456789abcdef"[byte >> 4];
     text += "0123456789abcdef"[byte & 15];
   }

@@ -1,0 +1,48 @@
+#pragma once
+// With the scale split into a whole number and sixteen bits of fraction, all stays in 16 bits.
+
+#include "convert/stages/depth_kernels.h"
+#include "convert/stages/stage_simd.h"
+
+namespace dec_hevc_core {
+namespace {
+
+template <class In, class Out>
+void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                const void* params) {
+  if (count < kWordRun) {
+    return kDepthKernelsPlain.depth[sizeof(In) - 1][sizeof(Out) - 1](dst, src, count, params);
+  }
+  const auto& p = *static_cast<const conv_depth_params_t*>(params);
+  const uint32_t scale = uint32_t{p.scale} << (16 - p.shift);
+  const auto whole = splat<u16v>(scale >> 16), fraction = splat<u16v>(scale);
+  const auto carries_above = splat<u16v>(~(p.rounding << (16 - p.shift)));
+  const auto in_min = splat<u16v>(p.in_min), out_min = splat<u16v>(p.out_min),
+             out_max = splat<u16v>(p.out_max);
+
+  const auto times_whole = [=](u16v v) { return v * whole | u16v(multiply_high(v, whole) != 0); };
+  const auto times_fraction = [=](u16v v) {
+    const u16v carry = min(subtract_saturated(v * fraction, carries_above), splat<u16v>(1));
+    return multiply_high(v, fraction) + carry;
+  };
+  const auto convert = [=, from = src[0], to = dst[0]](auto scaled) {
+    fill_with_words<Out>(to, 0, count, [=](size_t x) {
+      const u16v above = subtract_saturated(load_words<In>(from, x), in_min);
+      return min(add_saturated(scaled(above), out_min), out_max);
+    });
+  };
+  if (scale >> 16 == 0) {
+    convert(times_fraction);
+  } else if ((scale & 0xffff) == 0) {
+    convert(times_whole);
+  } else {
+    convert([=](u16v v) { return add_saturated(times_whole(v), times_fraction(v)); });
+  }
+}
+
+constexpr depth_kernel_table kDepthKernels = {
+    {{conv_depth<uint8_t, uint8_t>, conv_depth<uint8_t, uint16_t>},
+     {conv_depth<uint16_t, uint8_t>, conv_depth<uint16_t, uint16_t>}}};
+
+}  // namespace
+}  // namespace dec_hevc_core

@@ -1,0 +1,196 @@
+#pragma once
+// Samples come in pairs of neighbouring taps, so that one multiplication serves two of them.
+
+#include "convert/stages/resample_kernels.h"
+#include "convert/stages/stage_simd.h"
+
+namespace dec_hevc_core {
+namespace {
+
+// The arithmetic on vectors V of samples. Words are made signed by an offset, which comes through
+// the filter as it is, because the weights add up to one.
+template <class V>
+class filter_math {
+  static constexpr bool kBytes = vector_of<V, uint8_t>;
+
+ public:
+  using Weights = like_t<std::make_signed_t<element_t<V>>, V>;
+  using Samples = std::conditional_t<kBytes, V, Weights>;
+  using Sums = like_t<std::conditional_t<kBytes, int16_t, int32_t>, V>;
+
+  filter_math(int shift, conv_levels_t levels)
+      : shift_(shift),
+        rounding_(splat<Sums>(kBytes ? 1 << (15 - shift) : 1 << (shift - 1))),
+        low_(enter(splat<V>(levels.low))),
+        high_(enter(splat<V>(levels.high))) {}
+
+  static Samples enter(V samples) {
+    if constexpr (kBytes) {
+      return samples;
+    } else {
+      return Samples(samples ^ 0x8000);
+    }
+  }
+
+  Sums apply(Samples near, Weights near_weights, Samples far, Weights far_weights) const {
+    const Sums sums = multiply_add(near, near_weights) + multiply_add(far, far_weights);
+    if constexpr (kBytes) {
+      return multiply_rounded(sums, rounding_);
+    } else {
+      return (sums + rounding_) >> shift_;
+    }
+  }
+
+  // Each lane has the results of a, then those of b.
+  V leave(Sums a, Sums b) const {
+    return V(enter(V(clamp(pack<element_t<Samples>>(a, b), low_, high_))));
+  }
+
+ private:
+  int shift_;
+  Sums rounding_;
+  Samples low_, high_;
+};
+
+// Four vectors of samples, one for each tap, that several phases may filter.
+template <class V>
+class tap_pairs {
+  using Math = filter_math<V>;
+
+ public:
+  struct weights_t {
+    explicit weights_t(const int16_t* weights)
+        : near(splat_pair<typename Math::Weights>(weights[0], weights[1])),
+          far(splat_pair<typename Math::Weights>(weights[2], weights[3])) {}
+    typename Math::Weights near, far;
+  };
+
+  tap_pairs(const uint8_t* a, const uint8_t* b, const uint8_t* c, const uint8_t* d) {
+    const auto at = [](const uint8_t* from) { return Math::enter(load<V>(from)); };
+    near_low_ = interleave_low(at(a), at(b));
+    near_high_ = interleave_high(at(a), at(b));
+    far_low_ = interleave_low(at(c), at(d));
+    far_high_ = interleave_high(at(c), at(d));
+  }
+
+  V filter(const Math& math, const weights_t& weights) const {
+    return math.leave(math.apply(near_low_, weights.near, far_low_, weights.far),
+                      math.apply(near_high_, weights.near, far_high_, weights.far));
+  }
+
+ private:
+  typename Math::Samples near_low_, near_high_, far_low_, far_high_;
+};
+
+template <class Sample>
+void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                  const void* params) {
+  using V = vec<Sample>;
+  if (count < kElements<V>) {
+    return kResampleKernelsPlain.scale_v[sizeof(Sample) - 1](dst, src, count, params);
+  }
+  const auto& p = *static_cast<const conv_scale_v_params_t*>(params);
+  const filter_math<V> math(p.shift, p.levels);
+  const typename tap_pairs<V>::weights_t weights(p.weights);
+  const uint8_t *const a = src[0], *const b = src[1], *const c = src[2], *const d = src[3];
+  for_each_run<kVectorBytes>(0, count * sizeof(Sample), [=, to = dst[0]](size_t at) {
+    store(to + at, tap_pairs<V>(a + at, b + at, c + at, d + at).filter(math, weights));
+  });
+}
+
+template <class Sample>
+void conv_scale_h_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                          const void* params) {
+  using V = vec<Sample>;
+  constexpr size_t kSize = sizeof(Sample);
+  const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
+  conv_scale_h_ends<Sample>(dst[0], src[0], count, p);
+
+  const filter_math<V> math(p.filter.shift, p.filter.levels);
+  const auto* const phases = static_cast<const conv_phase_t*>(p.runs);
+  const typename tap_pairs<V>::weights_t even(phases[0].weights), odd(phases[1].weights);
+  // Output `begin` is an odd one, and its first tap is the line's first sample.
+  const uint8_t* const from = src[0];
+  uint8_t* const to = dst[0] + p.begin * kSize;
+  for_each_run<kVectorBytes>(0, (p.end - p.begin) / 2 * kSize, [=](size_t at) {
+    const uint8_t* const taps = from + at;
+    const tap_pairs<V> pairs(taps, taps + kSize, taps + 2 * kSize, taps + 3 * kSize);
+    const V first = pairs.filter(math, odd), second = pairs.filter(math, even);
+    store(to + 2 * at, zip_low(first, second));
+    store(to + 2 * at + kVectorBytes, zip_high(first, second));
+  });
+}
+
+// Calls make(run, source line, its place in the destination) for each run.
+template <class Sample, class Run>
+inline void filter_by_runs(uint8_t* dst, const uint8_t* src, uint32_t count,
+                           const conv_scale_h_params_t& p, auto make) {
+  conv_scale_h_ends<Sample>(dst, src, count, p);
+  const Run* run = static_cast<const Run*>(p.runs);
+  for (const Run* const end = run + p.run_count; run != end; ++run) {
+    make(*run, src, reinterpret_cast<Sample*>(dst) + run->x);
+  }
+}
+
+template <class Sample>
+void conv_scale_h_shuffled(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                           const void* params) {
+  using V = vec<Sample, 32>;
+  using Math = filter_math<V>;
+  const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
+  const Math math(p.filter.shift, p.filter.levels);
+  const auto make = [math](const conv_shuffled_run_t& run, const uint8_t* from, Sample* to) {
+    const auto sums = [&](int vector) {
+      const auto samples = [&](int taps) {
+        const uint32_t* const offsets = run.offsets[taps][vector];
+        return Math::enter(shuffle_bytes(load_lanes<V>(from + offsets[0], from + offsets[1]),
+                                         load<V>(run.order[taps][vector])));
+      };
+      const auto weights = [&](int taps) {
+        return load<typename Math::Weights>(run.weights[taps][vector]);
+      };
+      return math.apply(samples(0), weights(0), samples(1), weights(1));
+    };
+    store(to, math.leave(sums(0), sums(1)));
+  };
+  filter_by_runs<Sample, conv_shuffled_run_t>(dst[0], src[0], count, p, make);
+}
+
+// In words, whatever the samples are.
+template <class Sample>
+void conv_scale_h_gathered(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                           const void* params) {
+  using Math = filter_math<u16x8>;
+  const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
+  const Math math(p.filter.shift, p.filter.levels);
+  const auto make = [math](const conv_gathered_run_t& run, const uint8_t* from, Sample* to) {
+    const auto two_outputs = [&](int i) {
+      const auto taps = [&](uint32_t offset) {
+        return load_widened<u16x8, kTaps>(reinterpret_cast<const Sample*>(from + offset));
+      };
+      return Math::enter(interleave_low<4>(taps(run.offsets[i]), taps(run.offsets[i + 1])));
+    };
+    const auto four_outputs = [&](int i) {
+      const i16x8 a = two_outputs(i), b = two_outputs(i + 2);
+      return math.apply(interleave_low<8>(a, b), load<i16x8>(run.weights[0][i]),
+                        interleave_high<8>(a, b), load<i16x8>(run.weights[1][i]));
+    };
+    store_narrowed(to, math.leave(four_outputs(0), four_outputs(4)));
+  };
+  filter_by_runs<Sample, conv_gathered_run_t>(dst[0], src[0], count, p, make);
+}
+
+template <class Sample>
+constexpr conv_kernel_fn shuffled_kernel() {
+  if constexpr (kHasAvx2) return conv_scale_h_shuffled<Sample>;
+  return nullptr;
+}
+
+constexpr resample_kernel_table kResampleKernels = {
+    {conv_scale_v<uint8_t>, conv_scale_v<uint16_t>},
+    {conv_scale_h_gathered<uint8_t>, conv_scale_h_gathered<uint16_t>},
+    {shuffled_kernel<uint8_t>(), shuffled_kernel<uint16_t>()},
+    {conv_scale_h_doubled<uint8_t>, conv_scale_h_doubled<uint16_t>}};
+
+}  // namespace
+}  // namespace dec_hevc_core

@@ -1,0 +1,7 @@
+#include "convert/stages/resample_kernels_simd.h"
+
+namespace dec_hevc_core {
+
+const resample_kernel_table kResampleKernelsSse2 = kResampleKernels;
+
+}  // namespace dec_hevc_core
