@@ -448,16 +448,25 @@ typedef struct picture_coding_info_t {
   uint32_t reserved_104[3];
 } picture_coding_info_t;
 
-/* The host's image. With fourcc 0, CTRL_GET_PICTURE fills it with the decoder's own planes, which
- * stay valid while the picture is held. */
+/* The name of a pixel format, such as KQ_FOURCC('B', 'G', 'R', 'A'). */
+#define KQ_FOURCC(a, b, c, d)                                                            \
+  ((uint32_t)(uint8_t)(a) | (uint32_t)(uint8_t)(b) << 8 | (uint32_t)(uint8_t)(c) << 16 | \
+   (uint32_t)(uint8_t)(d) << 24)
+
+/* The host's image. To have a picture in a format and size of its choice, the host fills in width,
+ * height, fourcc and the planes and strides that the format has, and calls convert_image or
+ * CTRL_GET_PICTURE. docs/formats.md lists the formats.
+ *
+ * With fourcc 0, CTRL_GET_PICTURE fills the record with the decoder's own planes, which stay valid
+ * while the picture is held. */
 typedef struct image_buffer_t {
   uint32_t width;
   uint32_t height;
   uint32_t fourcc; /* first character in the lowest byte */
   uint32_t reserved_12;
-  uint8_t* plane[3];
+  uint8_t* plane[3]; /* their top rows */
   uint64_t reserved_40;
-  uint32_t stride[3]; /* in bytes */
+  uint32_t stride[3]; /* in bytes; taken as int32_t, so rows may go upwards in memory */
   uint32_t reserved_60;
   uint64_t reserved_64[3];
 } image_buffer_t;
@@ -529,7 +538,7 @@ enum {
   CTRL_GET_STATE = 0x10003,      /* result: KQ_STATE_... */
   CTRL_GET_PICTURE_GEOMETRY = 0x10004, /* data: const picture_geometry_t ** */
   CTRL_GET_PICTURE_INFO = 0x10006,     /* data: const picture_coding_info_t ** */
-  CTRL_GET_PICTURE = 0x10007,          /* data: image_buffer_t */
+  CTRL_GET_PICTURE = 0x10007,          /* data: image_buffer_t, also to convert into */
   CTRL_PUT_USER_DATA = 0x10008,        /* data: up to 256 bytes for the next picture fed */
   CTRL_GET_USER_DATA = 0x10009,        /* data: const uint8_t ** */
   CTRL_DISCARD = 0x1000c,              /* drops all pictures, for seeking */
@@ -559,7 +568,11 @@ enum {
   CTRL_GET_DEFAULT_CONFIG = 0x300005 /* data: decoder_config_t */
 };
 
-enum { KQ_OPTION_OUTPUT_ORDER = 0x10 }; /* pictures come in output order, not decoding order */
+enum {
+  KQ_OPTION_OUTPUT_ORDER = 0x10, /* pictures come in output order, not decoding order */
+  KQ_OPTION_OVERLAY = 0x1E000    /* any of these bits: converted pictures get their type and their
+                                    PicOrderCntVal written into the top left corner */
+};
 
 enum {
   KQ_STATE_STOPPED = 0x1, /* the feed stopped for one of the events below */
@@ -591,7 +604,20 @@ KQ_API input_stream_t* open_hevcin_Video_stream(void);
 typedef uint32_t (*kq_information_function_t)(uint32_t id, void* buffer);
 KQ_API kq_information_function_t hevcin_Video_GetAPIExt(uint32_t id);
 
-/* Converts a picture into the destination's FourCC; 0 when done. */
+enum {
+  KQ_CONVERT_DONE = 0,
+  KQ_CONVERT_OUT_OF_MEMORY = 1,
+  KQ_CONVERT_INVALID = 2 /* an unknown FourCC, a size that the format can't have, a missing plane, a
+                            stride shorter than a line, or a picture that makes no sense */
+};
+
+/* Writes the displayed part of a picture into the destination's planes, in its format and scaled to
+ * its size, with the help of the stream's threads. Unless the result is KQ_CONVERT_DONE, nothing is
+ * written; the bytes between the lines never are.
+ *
+ * The picture is one that a callback got and that is still held, or a record of the host's own with
+ * sps, plane and stride filled in: 4:0:0 (with planes as for 4:2:0) to 4:4:4, of 8 to 14 bits.
+ * Call it between two feeds or inside a callback on the feeding thread, never from a worker's. */
 KQ_API uint32_t convert_image(input_stream_t* stream, image_buffer_t* destination,
                               const picture_info_t* picture);
 

@@ -63,6 +63,7 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
 
     case CTRL_SET_OPTIONS:
       settings_.output_order = value & KQ_OPTION_OUTPUT_ORDER;
+      converter_.draws_overlay = value & KQ_OPTION_OVERLAY;
       return CONTROL_DONE;
     case CTRL_SET_INPUT_MODE:
       return result(set_mode(settings_.input_mode, value));
@@ -150,8 +151,9 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
     case CTRL_GET_PICTURE: {
       auto& image = *static_cast<image_buffer_t*>(data);
       if (!picture) return CONTROL_REFUSED;
-      if (image.fourcc) return convert_picture(*picture, image);
-      return show_planes(*picture, image) ? CONTROL_DONE : CONTROL_REFUSED;
+      const bool done = image.fourcc ? convert(image, *picture) == conv_result::converted
+                                     : show_planes(*picture, image);
+      return done ? CONTROL_DONE : CONTROL_REFUSED;
     }
 
     case CTRL_GET_USER_DATA:

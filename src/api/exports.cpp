@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "api/picture_queries.h"
 #include "api/stream.h"
 
 namespace {
@@ -46,6 +45,5 @@ kq_information_function_t hevcin_Video_GetAPIExt(uint32_t id) {
 
 uint32_t convert_image(input_stream_t* stream, image_buffer_t* destination,
                        const picture_info_t* picture) {
-  if (!stream || !destination || !picture) return CONTROL_REFUSED;
-  return convert_picture(*picture, *destination);
+  return stream_convert_image(stream, destination, picture);
 }

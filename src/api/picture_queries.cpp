@@ -135,16 +135,12 @@ bool find_sei_message(const sei_list_t& messages, uint32_t payload_type, sei_mes
 }
 
 uint32_t native_fourcc(uint8_t chroma_format_idc, uint8_t BitDepthY) {
-  const auto fourcc = [](char a, char b, char c, char d) {
-    return uint32_t(a) | uint32_t(b) << 8 | uint32_t(c) << 16 | uint32_t(d) << 24;
-  };
   const unsigned format = chroma_format_idc & 3;
-  if (BitDepthY <= 8) return fourcc('I', '4', "2224"[format], "0024"[format]);
-  return fourcc('X', "0024"[format], char('0' + BitDepthY / 10), char('0' + BitDepthY % 10));
+  if (BitDepthY <= 8) return KQ_FOURCC('I', '4', "2224"[format], "0024"[format]);
+  return KQ_FOURCC('X', "0024"[format], '0' + BitDepthY / 10, '0' + BitDepthY % 10);
 }
 
-bool show_planes(const picture_info_t& picture, image_buffer_t& image) {
-  if (picture.not_output || !picture.sps || !picture.plane[0]) return false;
+void set_image_geometry(const picture_info_t& picture, image_buffer_t& image) {
   const sps_t& sps = *picture.sps;
   const display_window_t window = display_window(sps);
   for (unsigned plane = 0; plane < 3; ++plane) {
@@ -152,18 +148,19 @@ bool show_planes(const picture_info_t& picture, image_buffer_t& image) {
     const uint32_t x = window.left >> (chroma ? chroma_shift_x(sps.chroma_format_idc) : 0);
     const uint32_t y = window.top >> (chroma ? chroma_shift_y(sps.chroma_format_idc) : 0);
     const uint32_t sample_size = (chroma ? sps.BitDepthC : sps.BitDepthY) > 8 ? 2 : 1;
-    image.plane[plane] =
-        picture.plane[plane] + size_t{y} * picture.stride[plane] + size_t{x} * sample_size;
+    const ptrdiff_t stride = static_cast<int32_t>(picture.stride[plane]);
+    image.plane[plane] = picture.plane[plane] + y * stride + x * sample_size;
     image.stride[plane] = picture.stride[plane];
   }
   image.width = window.width;
   image.height = window.height;
   image.fourcc = native_fourcc(sps.chroma_format_idc, sps.BitDepthY);
-  return true;
 }
 
-uint32_t convert_picture(const picture_info_t&, image_buffer_t&) {
-  return 0xFFFFFFFF;  // no format can be converted yet
+bool show_planes(const picture_info_t& picture, image_buffer_t& image) {
+  if (picture.not_output || !picture.sps || !picture.plane[0]) return false;
+  set_image_geometry(picture, image);
+  return true;
 }
 
 }  // namespace dec_hevc_core

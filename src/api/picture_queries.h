@@ -16,11 +16,10 @@ bool find_sei_message(const sei_list_t& messages, uint32_t payload_type, sei_mes
 // The format that names the picture's planes as they are.
 uint32_t native_fourcc(uint8_t chroma_format_idc, uint8_t BitDepthY);
 
-// Lets the image show the displayed part of the picture's own planes. False, and the image is as it
-// was, when the picture has nothing to show.
-bool show_planes(const picture_info_t& picture, image_buffer_t& image);
+// Lets the image show the displayed part of the picture's own planes.
+void set_image_geometry(const picture_info_t& picture, image_buffer_t& image);
 
-// Copies the picture into the planes of the image in the image's own format; 0 when done.
-uint32_t convert_picture(const picture_info_t& picture, image_buffer_t& image);
+// The same for a host: false, and the image is as it was, when the picture has nothing to show.
+bool show_planes(const picture_info_t& picture, image_buffer_t& image);
 
 }  // namespace dec_hevc_core

@@ -79,12 +79,21 @@ input_stream_t* open_stream(kq_resource_function_t resources, void* context,
   }
 }
 
+uint32_t stream_convert_image(input_stream_t* stream, const image_buffer_t* image,
+                              const picture_info_t* picture) {
+  if (!stream || !stream->decoder || !image || !picture) return KQ_CONVERT_INVALID;
+  hevc_dec_wrapper& wrapper = *static_cast<hevc_dec_wrapper*>(stream->decoder);
+  return wrapper.call(KQ_CONVERT_OUT_OF_MEMORY,
+                      [&] { return static_cast<uint32_t>(wrapper.convert(*image, *picture)); });
+}
+
 hevc_dec_wrapper::hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources,
                                    void* context, decoder_factory_t create_decoder)
     : allocator_(allocator),
       context_(context),
       callbacks_(look_up_callbacks(resources)),
-      last_sei_payload_(allocator) {
+      last_sei_payload_(allocator),
+      converter_(allocator_) {
   stream.nop_0 = stream.nop_1 = stream.nop_2 = stream.nop_4 = stream.nop_6 = stream_nop;
   stream.copy_bytes = stream_copy_bytes;
   stream.control = stream_control;

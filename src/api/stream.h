@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "api/decoder.h"
+#include "api/picture_converter.h"
 
 namespace dec_hevc_core {
 
@@ -20,6 +21,9 @@ using decoder_factory_t = decltype(&decoder_c::create);
 // Null when something can't be had; nothing of the attempt is left then.
 input_stream_t* open_stream(kq_resource_function_t resources, void* context,
                             const numa_request_t* numa, decoder_factory_t create_decoder) noexcept;
+
+uint32_t stream_convert_image(input_stream_t* stream, const image_buffer_t* image,
+                              const picture_info_t* picture);
 
 struct host_callbacks_t {
   kq_callback_t sps, pps, vps, sei, slice_header, pic, pic_decoded, pic_output, pic_skipped, nalu;
@@ -60,6 +64,9 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
 
   uint32_t feed(const uint8_t* data, uint32_t size);
   uint32_t control(uint32_t value, uint32_t code, void* data, uint32_t data_size);
+  conv_result convert(const image_buffer_t& image, const picture_info_t& picture) {
+    return converter_.convert(image, picture, decoder_->get_thread_pool());
+  }
 
   enum request_t : uint32_t {
     REQUEST_DISCARD = 0x1,
@@ -112,6 +119,8 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   bool has_last_sei_ = false;
   sei_message_t last_sei_ = {};
   aligned_buffer_c last_sei_payload_;
+
+  picture_converter converter_;
 
   // Answers that the host reads in place.
   picture_geometry_t geometry_ = {};

@@ -412,9 +412,9 @@ TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_l
   EXPECT_EQ(ask<picture_coding_info_t>(CTRL_GET_PICTURE_INFO_EX)->PicOrderCntVal, 12);
   EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), CONTROL_DONE);
   EXPECT_EQ(image.plane[0], decoder->samples);
-  image.fourcc = 0x32315659;
+  image.fourcc = KQ_FOURCC('N', 'O', 'N', 'E');
   EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), CONTROL_REFUSED)
-      << "nothing converts pictures yet";
+      << "a conversion that fails";
 
   const void* record;
   for (const uint32_t code : {CTRL_GET_SPS, CTRL_GET_PICTURE_INFO, CTRL_GET_PICTURE_GEOMETRY_EX}) {

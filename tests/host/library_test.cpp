@@ -65,15 +65,15 @@ TEST_F(loaded_library, tells_its_version) {
   }
 }
 
-TEST_F(loaded_library, opens_streams_and_converts_nothing_yet) {
+TEST_F(loaded_library, opens_streams_and_refuses_to_convert_nothing) {
   const auto open = find("open_hevcin_Video_stream", &open_hevcin_Video_stream);
   const auto convert = find("convert_image", &convert_image);
   input_stream_t* stream = open();
   ASSERT_NE(stream, nullptr);
   image_buffer_t image = {};
   const picture_info_t picture = {};
-  EXPECT_EQ(convert(stream, &image, &picture), 0xFFFFFFFF);
-  EXPECT_EQ(convert(stream, nullptr, nullptr), 0xFFFFFFFF);
+  EXPECT_EQ(convert(stream, &image, &picture), KQ_CONVERT_INVALID);
+  EXPECT_EQ(convert(stream, nullptr, nullptr), KQ_CONVERT_INVALID);
   stream->close(stream);
 }
 

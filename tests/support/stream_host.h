@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <fstream>
+#include <functional>
 #include <ostream>
 #include <random>
 #include <sstream>
@@ -145,6 +146,7 @@ class StreamHost {
   }
 
   input_stream_t* stream;
+  std::function<void(const picture_info_t&)> on_picture;  // before it joins:
   std::vector<OutputPicture> pictures;
   Md5 md5;  // of all their samples
   std::atomic<unsigned> errors = 0;
@@ -166,6 +168,7 @@ class StreamHost {
   static uint8_t take_picture(const void* record, void* context) {
     const picture_info_t& picture = *static_cast<const picture_info_t*>(record);
     StreamHost& host = *static_cast<StreamHost*>(context);
+    if (host.on_picture) host.on_picture(picture);
     sei_list_t messages = {};
     host.control(CTRL_GET_SEI_MESSAGES, 0, &messages, sizeof messages);
     const std::string samples = displayed_samples(picture);
