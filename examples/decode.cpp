@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "header_printer.h"
+#include "host_image.h"
 #include "kq_dec_hevc.h"
 #include "picture_hash.h"
 
@@ -31,6 +32,9 @@ struct Options {
   uint32_t piece = 1 << 16;
   bool verify = false;
   bool headers = false;
+  const PixelFormat* format = nullptr;  // null: pictures are written as they were decoded
+  uint32_t width = 0, height = 0;       // 0: each picture's own
+  bool overlay = false;
 };
 
 using Clock = std::chrono::steady_clock;
@@ -38,6 +42,8 @@ using Clock = std::chrono::steady_clock;
 struct Host {
   Options options;
   std::FILE* output = nullptr;
+  std::vector<uint8_t> converted;
+  unsigned not_converted = 0;
   bool saw_nal_unit = false;
   bool saw_accepted_sps = false;
   unsigned pictures = 0;
@@ -125,15 +131,31 @@ void write_picture(const std::array<Plane, 3>& planes, std::FILE* file) {
   }
 }
 
+void convert_picture(input_stream_t* stream, Host& host) {
+  const Options& options = host.options;
+  const picture_geometry_t* geometry = nullptr;
+  stream->control(stream, 0, CTRL_GET_PICTURE_GEOMETRY, &geometry, sizeof geometry);
+  image_buffer_t image = lay_out_image(host.converted, *options.format,
+                                       options.width ? options.width : geometry->width,
+                                       options.height ? options.height : geometry->height);
+  if (stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image) != 0) {
+    ++host.not_converted;
+  } else if (host.output != nullptr) {
+    std::fwrite(host.converted.data(), 1, host.converted.size(), host.output);
+  }
+}
+
 void handle_picture(input_stream_t* stream, Host& host, bool good) {
   ++host.pictures;
-  if (host.options.verify || host.output != nullptr) {
+  if (host.options.format != nullptr) convert_picture(stream, host);
+  const bool writes_planes = host.output != nullptr && host.options.format == nullptr;
+  if (host.options.verify || writes_planes) {
     image_buffer_t image = {};  // fourcc 0: no copy, no conversion
     const sps_t* sps = nullptr;
     stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image);
     stream->control(stream, 0, CTRL_GET_SPS, &sps, sizeof sps);
     const std::array<Plane, 3> planes = displayed_planes(image, *sps);
-    if (host.output != nullptr) write_picture(planes, host.output);
+    if (writes_planes) write_picture(planes, host.output);
     if (host.options.verify) {
       sei_list_t messages = {};
       stream->control(stream, 0, CTRL_GET_SEI_MESSAGES, &messages, sizeof messages);
@@ -182,7 +204,8 @@ bool decode(Host& host, int input) {
     std::fputs("out of memory\n", stderr);
     return false;
   }
-  stream->control(stream, KQ_OPTION_OUTPUT_ORDER, CTRL_SET_OPTIONS, nullptr, 0);
+  stream->control(stream, KQ_OPTION_OUTPUT_ORDER | (options.overlay ? KQ_OPTION_OVERLAY : 0),
+                  CTRL_SET_OPTIONS, nullptr, 0);
   stream->control(stream, options.mode, CTRL_SET_THREADING_MODE, nullptr, 0);
   stream->control(stream, options.threads, CTRL_SET_THREAD_COUNT, nullptr, 0);
   stream->control(stream, 0, CTRL_START_DECODING, nullptr, 0);
@@ -203,6 +226,7 @@ const char* complaint(const Host& host) {
   if (!host.saw_accepted_sps) return "refused: no SPS of a supported profile, format and size";
   if (host.pictures == 0) return "refused: the stream is damaged, or uses an unsupported feature";
   if (host.errors != 0 || host.wrong != 0) return "some pictures are damaged or were refused";
+  if (host.not_converted != 0) return "not converted: this format may need an even width or height";
   return nullptr;
 }
 
@@ -215,6 +239,13 @@ bool parse_number(const char* text, uint32_t& number) {
   return end != text && *end == '\0' && value <= 0xFFFFFFFF;
 }
 
+bool parse_size(const char* text, uint32_t& width, uint32_t& height) {
+  char rest;
+  const auto is_sane = [](uint32_t size) { return size >= 1 && size <= 32768; };
+  return std::sscanf(text, "%9ux%9u%c", &width, &height, &rest) == 2 && is_sane(width) &&
+         is_sane(height);
+}
+
 struct Option {
   const char* name;
   const char* value;  // its name in the usage text; empty for an option without one
@@ -223,6 +254,14 @@ struct Option {
 };
 
 constexpr Option kOptions[] = {
+    {"--format", "FOURCC", "convert the pictures into one of the formats below",
+     [](Options& o, const char* value) {
+       return (o.format = find_pixel_format(value)) != nullptr;
+     }},
+    {"--size", "WxH", "scale the pictures; as I420 without --format",
+     [](Options& o, const char* value) { return parse_size(value, o.width, o.height); }},
+    {"--overlay", "", "write its type and order count into each picture; as I420 without --format",
+     [](Options& o, const char*) { return o.overlay = true; }},
     {"--mode", "0|1|2", "0 this thread only, 1 several pictures at once, 2 one on several threads",
      [](Options& o, const char* value) { return parse_number(value, o.mode) && o.mode <= 2; }},
     {"--threads", "N", "threads to decode with, instead of one for each processor",
@@ -240,6 +279,7 @@ void print_usage() {
   for (const Option& option : kOptions) {
     std::fprintf(stderr, "  %-9s %-6s  %s\n", option.name, option.value, option.meaning);
   }
+  std::fprintf(stderr, "formats:%s\n", pixel_format_names().c_str());
 }
 
 bool parse_options(char** arguments, Options& options) {
@@ -258,6 +298,9 @@ bool parse_options(char** arguments, Options& options) {
     } else {
       return false;
     }
+  }
+  if (options.format == nullptr && (options.width != 0 || options.overlay)) {
+    options.format = find_pixel_format("I420");
   }
   return options.input != nullptr;
 }

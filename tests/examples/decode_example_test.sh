@@ -19,6 +19,21 @@ while read -r name pictures md5; do
   fi
 done <list.txt
 
+# Each format that it offers, at the sizes with known sums.
+formats=$("$decode" 2>&1 | sed -n 's/^formats://p')
+converted=0
+while IFS=$'\t' read -r name fourcc width height md5; do
+  [[ $name == fmt420_10bit.265 && "$formats " == *" $fourcc "* ]] || continue
+  "$decode" "$name" "$output" --format "$fourcc" --size "${width}x$height" >/dev/null
+  pictures=$(awk -v name="$name" '$1 == name { print $2 }' list.txt)
+  if [ "$(head -c $(($(stat -c %s "$output") / pictures)) "$output" | md5sum)" != "$md5  -" ]; then
+    echo "$name as $fourcc, ${width}x$height: wrong sum"
+    failures=$((failures + 1))
+  fi
+  converted=$((converted + 1))
+done <converted.tsv
+[ $converted -ge 14 ] || failures=$((failures + 1))
+
 # expect STATUS TEXT ARGUMENT...
 expect() {
   local said status
@@ -38,5 +53,7 @@ expect 1 "tiles_wpp_slices.265: refused" tiles_wpp_slices.265
 expect 2 ".: Is a directory" .
 expect 2 "missing.265: No such file" missing.265
 expect 2 "/dev/full: could not be written" ra_gop8_idr.265 /dev/full
+expect 1 "not converted" ra_gop8_idr.265 --size 33x20
+expect 2 usage ra_gop8_idr.265 --format I421
 expect 2 usage ra_gop8_idr.265 --threads
 [ $failures = 0 ]
