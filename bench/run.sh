@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # bench/run.sh STREAM...: the figures of speed and memory in one run. The kernels against their
-# plain versions; then for each stream the levels of vector instructions and the threading modes.
+# plain versions and the conversions; then for each stream the levels of vector instructions and the threading modes.
 #
 # Taken from the environment: THREADS, the thread counts to try (all processors); RUNS, of which the
 # median counts (5); COPIES of a stream in a row, so that its start doesn't outweigh the rest (20).
@@ -46,6 +46,17 @@ kernels() {
         printf "%-20s %14.1f  %.1f %s\n", f, exp(logs[f] / members[f]), least[f], substr(which[f], length(f) + 2)
       }
     }'
+}
+
+conversions() {
+  printf '\nConversions of 1920x1080 on one thread, milliseconds\n%-24s' ""
+  timings convert_bench --benchmark_min_time=0.1 --benchmark_filter='^1080p/.*/(plain|sse2|avx2)$' | awk '
+    { sub(".*/", "", $1); if (!row[$1]) names[++count] = $1; row[$1] = row[$1] sprintf("%9.3f", $3 / 1e6) }
+    count == 1 { printf "%9s", $2 }
+    END { print ""; for (i = 1; i <= count; ++i) printf "%-24s%s\n", names[i], row[names[i]] }'
+  printf '\nI420 to BGRA at two thirds of the size\n%8s %12s %18s\n' rows "ns a pixel" "converter KB"
+  "$folder/convert_bench" --benchmark_format=csv --benchmark_filter='^size/' 2>/dev/null | tr -d '"' |
+    awk -F '[/,]' '$1 == "size" { printf "%8d %12.3f %18.0f\n", $2, $4 / ($2 * $2 * 16 / 9), $NF / 1024 }'
 }
 
 levels() {
@@ -105,6 +116,7 @@ modes() {
 
 echo "$(grep -m 1 'model name' /proc/cpuinfo | sed 's/.*: //'), $processors processors"
 kernels
+conversions
 for stream; do
   printf '\n%s\n' "$(basename "$stream")"
   levels "$stream"

@@ -22,7 +22,7 @@ struct host_script_t {
   uint8_t options;
   uint8_t feed_size;
   uint8_t failing_allocation;  // 0: none fails
-  uint8_t reserved[2];
+  uint8_t image_seed[2];       // chooses the images that pictures are converted into
   host_action_t actions[8];
 };
 

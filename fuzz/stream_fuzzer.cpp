@@ -10,6 +10,7 @@
 
 #include "input.h"
 #include "kq_dec_hevc.h"
+#include "wild_image.h"
 
 namespace {
 
@@ -111,6 +112,7 @@ class fuzz_host {
   uint32_t control(uint32_t code, uint32_t value = 0);
   void read_samples(uint8_t* const* planes, const uint32_t* strides, const sps_t& sps,
                     unsigned width, unsigned height);
+  void convert(const picture_info_t& picture);
   void act(const host_action_t& action);
   void count_event();
   uint8_t answer() const { return script_.options >> 1 & 1; }
@@ -121,6 +123,7 @@ class fuzz_host {
   input_stream_t* stream_ = nullptr;
   std::atomic<bool> closed_ = false;  // or about to be, when a callback asked for it
   std::atomic<unsigned> events_ = 0;
+  unsigned conversions_ = 0;
   unsigned last_sum_ = 0;
 };
 
@@ -207,7 +210,20 @@ uint8_t fuzz_host::picture_output(const picture_info_t& picture) {
     last_sum_ += picture.slice_segment[i]->rps_in_force->NumDeltaPocs;
   }
   for (const uint32_t code : kPictureQueries) control(code);
+  convert(picture);
   return callback(picture);
+}
+
+// Every other time into the same kind of image as before, for which the converter is prepared.
+void fuzz_host::convert(const picture_info_t& picture) {
+  if (conversions_ == 4) return;  // more would only take the decoder's time
+  wild_image image(script_.image_seed[0] << 16 | script_.image_seed[1] << 8 | conversions_++ / 2,
+                   picture.sps->pic_width_in_luma_samples, picture.sps->pic_height_in_luma_samples);
+  if (conversions_ % 2) {
+    convert_image(stream_, &image.record, &picture);
+  } else {
+    stream_->control(stream_, 0, CTRL_GET_PICTURE, &image.record, sizeof image.record);
+  }
 }
 
 // The first and last one of each row.
@@ -300,8 +316,9 @@ void fuzz_host::run(std::span<const uint8_t> bytes) {
   const bool has_callbacks = !(script_.options & 4);
   stream_ = open_hevcin_Video_stream_ex(has_callbacks ? resources : plain_resources, this, nullptr);
   if (!stream_) return;
-  stream_->control(stream_, script_.options & 1 ? 0 : KQ_OPTION_OUTPUT_ORDER, CTRL_SET_OPTIONS,
-                   nullptr, 0);
+  const uint32_t order = script_.options & 1 ? 0 : KQ_OPTION_OUTPUT_ORDER;
+  const uint32_t overlay = script_.options & 0x40 ? KQ_OPTION_OVERLAY : 0;
+  stream_->control(stream_, order | overlay, CTRL_SET_OPTIONS, nullptr, 0);
   stream_->control(stream_, script_.threading_mode % 3, CTRL_SET_THREADING_MODE, nullptr, 0);
   stream_->control(stream_, 1 + script_.thread_count % 4, CTRL_SET_THREAD_COUNT, nullptr, 0);
   stream_->control(stream_, script_.options >> 4 & 3, CTRL_SET_INPUT_MODE, nullptr, 0);

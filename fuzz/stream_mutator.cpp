@@ -126,7 +126,8 @@ host_script_t mutate_script(host_script_t script, random_t& random) {
   if (script.marker != kScriptMarker) {
     script = {.marker = kScriptMarker,
               .threading_mode = static_cast<uint8_t>(random()),
-              .thread_count = static_cast<uint8_t>(random())};
+              .thread_count = static_cast<uint8_t>(random()),
+              .image_seed = {static_cast<uint8_t>(random()), static_cast<uint8_t>(random())}};
     return script;
   }
   if (random() % 2) {
@@ -136,7 +137,7 @@ host_script_t mutate_script(host_script_t script, random_t& random) {
     action.value = static_cast<uint8_t>(random());
     action.size = static_cast<uint8_t>(random());
   } else {
-    constexpr size_t kSettings = offsetof(host_script_t, reserved) - 1;
+    constexpr size_t kSettings = offsetof(host_script_t, actions) - 1;
     reinterpret_cast<uint8_t*>(&script)[1 + below(random, kSettings)] =
         random() % 3 ? static_cast<uint8_t>(random()) : 0;
   }
