@@ -30,6 +30,15 @@ inline std::vector<conv_tiers_t> vector_tiers() {
 
 using line_sizes_t = std::array<size_t, 4>;  // in bytes; 0 where there is no line
 
+// So many lines with a sample for each count.
+inline auto same_lines(unsigned lines, size_t sample_bytes) {
+  return [=](uint32_t count) {
+    line_sizes_t sizes{};
+    std::fill_n(sizes.begin(), lines, count * sample_bytes);
+    return sizes;
+  };
+}
+
 struct twins_t {
   conv_kernel_fn plain, vector;
   const void* params;
