@@ -20,13 +20,13 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
   const auto in_min = splat<u16v>(p.in_min), out_min = splat<u16v>(p.out_min),
              out_max = splat<u16v>(p.out_max);
 
-  const auto times_whole = [=](u16v v) { return v * whole | u16v(multiply_high(v, whole) != 0); };
-  const auto times_fraction = [=](u16v v) {
+  const auto times_whole = [&](u16v v) { return v * whole | u16v(multiply_high(v, whole) != 0); };
+  const auto times_fraction = [&](u16v v) {
     const u16v carry = min(subtract_saturated(v * fraction, carries_above), splat<u16v>(1));
     return multiply_high(v, fraction) + carry;
   };
-  const auto convert = [=, from = src[0], to = dst[0]](auto scaled) {
-    fill_with_words<Out>(to, 0, count, [=](size_t x) {
+  const auto convert = [&, from = src[0], to = dst[0]](auto scaled) {
+    fill_with_words<Out>(to, 0, count, [&](size_t x) {
       const u16v above = subtract_saturated(load_words<In>(from, x), in_min);
       return min(add_saturated(scaled(above), out_min), out_max);
     });
@@ -36,7 +36,7 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
   } else if ((scale & 0xffff) == 0) {
     convert(times_whole);
   } else {
-    convert([=](u16v v) { return add_saturated(times_whole(v), times_fraction(v)); });
+    convert([&](u16v v) { return add_saturated(times_whole(v), times_fraction(v)); });
   }
 }
 

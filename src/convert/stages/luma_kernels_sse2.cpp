@@ -16,7 +16,7 @@ void conv_brightness(uint8_t* const* dst, const uint8_t* const* src, uint32_t co
   const auto up = splat<u16v>(p.offset > 0 ? p.offset : 0);
   const auto down = splat<u16v>(p.offset < 0 ? -p.offset : 0);
   const auto highest = splat<u16v>(p.max_value);
-  fill_with_words<Sample>(dst[0], 0, count, [=, from = src[0]](size_t x) {
+  fill_with_words<Sample>(dst[0], 0, count, [&, from = src[0]](size_t x) {
     return min(subtract_saturated(add_saturated(load_words<Sample>(from, x), up), down), highest);
   });
 }

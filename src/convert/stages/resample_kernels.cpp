@@ -1,7 +1,6 @@
 #include "convert/stages/resample_kernels.h"
 
 #include <algorithm>
-#include <span>
 
 #include "convert/samples.h"
 
@@ -25,23 +24,17 @@ void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
 }
 
 template <class Sample>
-void scale_outputs(uint8_t* dst, const uint8_t* src, uint32_t begin, uint32_t end,
-                   const conv_scale_h_params_t& p) {
-  const conv_filter_t& filter = p.filter;
-  for (uint32_t x = begin; x < end; ++x) {
-    const auto tap = [&, first = filter.first_tap(x)](int t) {
-      return read_sample<Sample>(src, std::clamp<int64_t>(first + t, 0, p.in_count - 1));
-    };
-    write_sample<Sample>(dst, x,
-                         filtered(filter.phase(x).weights, filter.shift, filter.levels, tap));
-  }
-}
-
-template <class Sample>
 void conv_scale_h(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                   const void* params) {
-  scale_outputs<Sample>(dst[0], src[0], 0, count,
-                        *static_cast<const conv_scale_h_params_t*>(params));
+  const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
+  const conv_filter_t& filter = p.filter;
+  for (uint32_t x = 0; x < count; ++x) {
+    const auto tap = [&, first = filter.first_tap(x)](int t) {
+      return read_sample<Sample>(src[0], std::clamp<int64_t>(first + t, 0, p.in_count - 1));
+    };
+    write_sample<Sample>(dst[0], x,
+                         filtered(filter.phase(x).weights, filter.shift, filter.levels, tap));
+  }
 }
 
 // The vector kernels add up in twice the samples' bits, which only odd sample positions exceed.
@@ -63,17 +56,6 @@ const resample_kernel_table kResampleKernelsPlain = {
     {},
     {}};
 
-template <class Sample>
-void conv_scale_h_ends(uint8_t* dst, const uint8_t* src, uint32_t count,
-                       const conv_scale_h_params_t& params) {
-  scale_outputs<Sample>(dst, src, 0, params.begin, params);
-  scale_outputs<Sample>(dst, src, params.end, count, params);
-}
-template void conv_scale_h_ends<uint8_t>(uint8_t*, const uint8_t*, uint32_t,
-                                         const conv_scale_h_params_t&);
-template void conv_scale_h_ends<uint16_t>(uint8_t*, const uint8_t*, uint32_t,
-                                          const conv_scale_h_params_t&);
-
 conv_kernel_fn select_scale_v_kernel(const conv_filter_t& filter, unsigned depth,
                                      conv_tiers_t tiers) {
   return best_table(filter, depth, tiers).scale_v[depth > 8];
@@ -84,76 +66,80 @@ conv_scale_h_params_t::conv_scale_h_params_t(conv_filter_t design, unsigned dept
                                              conv_tiers_t tiers)
     : filter(std::move(design)),
       in_count(in_count),
-      end(out_count),
-      run_memory_(filter.phases.get_allocator().source()) {
+      kernel(kResampleKernelsPlain.scale_h[depth > 8]),
+      shuffled(filter.phases.get_allocator()),
+      gathered(filter.phases.get_allocator()) {
+  constexpr uint32_t kGathered = 8, kLongestRun = 64;  // outputs; the latter when bytes are doubled
+  const bool words = depth > 8;
+  const resample_kernel_table& table = best_table(filter, depth, tiers);
+  if (&table == &kResampleKernelsPlain || in_count < kTaps || out_count < kGathered) return;
+
+  end = out_count;
   while (begin < end && filter.first_tap(begin) < 0) ++begin;
   while (begin < end && filter.first_tap(end - 1) + kTaps > in_count) --end;
-
-  constexpr uint32_t kLongestRun = 64;  // outputs; that of doubling bytes
-  const bool words = depth > 8;
-  const resample_kernel_table& table =
-      end - begin >= kLongestRun ? best_table(filter, depth, tiers) : kResampleKernelsPlain;
+  const bool is_long = end - begin >= kLongestRun && in_count >= 16;
   const bool doubles = filter.in_period == 1 && filter.out_period() == 2 &&
                        filter.first_tap(1) == filter.first_tap(2);
-  if (doubles && table.scale_h_doubled[words]) {
-    kernel = table.scale_h_doubled[words];
-    runs = filter.phases.data();
-  } else if (table.scale_h_shuffled[words] && prepare_shuffles(1 + words)) {
-    kernel = table.scale_h_shuffled[words];
+  // Beyond 2:1 the taps for a lane lie further apart than a lane is long.
+  const bool is_dense = filter.in_period <= 2 * uint64_t{filter.out_period()};
+
+  conv_kernel_fn chosen = table.scale_h[words];
+  if (is_long && doubles) {
+    chosen = table.scale_h_doubled[words];
+  } else if (is_long && is_dense && table.scale_h_shuffled[words]) {
+    chosen = table.scale_h_shuffled[words];
+    const uint32_t each = 32 >> words;
+    shuffled.reserve((end - begin) / each + 1);
+    for (uint32_t x = begin; x < end; x += each)
+      add_shuffled_run(std::min(x, end - each), 1 + words);
   } else {
-    kernel = table.scale_h[words];
-    if (&table != &kResampleKernelsPlain) prepare_gathering(1 + words);
+    begin = end = 0;
+  }
+
+  gathered.reserve((out_count - (end - begin)) / kGathered + 2);
+  for (uint32_t x = 0; x < out_count; x += kGathered) {
+    if (x >= begin) x = std::max(x, end);
+    if (!add_gathered_run(std::min(x, out_count - kGathered), 1 + words)) return;
+  }
+  kernel = chosen;
+}
+
+void conv_scale_h_params_t::add_shuffled_run(uint32_t x, unsigned sample_bytes) {
+  const uint32_t lane_samples = 16 / sample_bytes;
+  conv_shuffled_run_t& run = shuffled.emplace_back();
+  run.x = x;
+  for (unsigned index = 0; index < 8; ++index) {
+    const unsigned taps = index / 4, vector = index / 2 % 2, lane = index % 2;
+    const uint32_t quarter = x + (2 * lane + vector) * lane_samples / 2;
+    const int64_t start =
+        std::min<int64_t>(filter.first_tap(quarter) + 2 * taps, in_count - lane_samples);
+    run.offsets[taps][vector][lane] = static_cast<uint32_t>(start * sample_bytes);
+    for (unsigned byte = 0; byte < 16; ++byte) {
+      const unsigned element = byte / sample_bytes, part = byte % sample_bytes;
+      const unsigned output = quarter + element / 2, tap = 2 * taps + element % 2;
+      run.order[taps][vector][lane][byte] =
+          static_cast<uint8_t>((filter.first_tap(output) + tap - start) * sample_bytes + part);
+      run.weights[taps][vector][lane][byte] =
+          static_cast<uint8_t>(filter.phase(output).weights[tap] >> 8 * part);
+    }
   }
 }
 
-// The last run overlaps the one before it.
-template <class Run>
-Run* conv_scale_h_params_t::make_runs(uint32_t outputs_each) {
-  run_count = (end - begin + outputs_each - 1) / outputs_each;
-  run_memory_.reserve(run_count * sizeof(Run));
-  Run* const list = new (run_memory_.data()) Run[run_count];
-  for (uint32_t i = 0; i < run_count; ++i) {
-    list[i].x = std::min(begin + i * outputs_each, end - outputs_each);
-  }
-  runs = list;
-  return list;
-}
-
-// False when a lane's taps may lie further apart than a lane is long.
-bool conv_scale_h_params_t::prepare_shuffles(unsigned sample_bytes) {
-  const uint32_t lane_samples = 16 / sample_bytes, quarter = lane_samples / 2;
-  if (filter.in_period > 2 * uint64_t{filter.out_period()} || in_count < lane_samples) return false;
-
-  conv_shuffled_run_t* const list = make_runs<conv_shuffled_run_t>(4 * quarter);
-  for (conv_shuffled_run_t& run : std::span(list, run_count)) {
-    for (unsigned index = 0; index < 8; ++index) {
-      const unsigned taps = index / 4, vector = index / 2 % 2, lane = index % 2;
-      const uint32_t x = run.x + (2 * lane + vector) * quarter;
-      const int64_t start =
-          std::min<int64_t>(filter.first_tap(x) + 2 * taps, in_count - lane_samples);
-      run.offsets[taps][vector][lane] = static_cast<uint32_t>(start * sample_bytes);
-      for (unsigned byte = 0; byte < 16; ++byte) {
-        const unsigned element = byte / sample_bytes, part = byte % sample_bytes;
-        const unsigned output = x + element / 2, tap = 2 * taps + element % 2;
-        run.order[taps][vector][lane][byte] =
-            static_cast<uint8_t>((filter.first_tap(output) + tap - start) * sample_bytes + part);
-        run.weights[taps][vector][lane][byte] =
-            static_cast<uint8_t>(filter.phase(output).weights[tap] >> 8 * part);
-      }
+// False when an end sample gets more weight than a word holds.
+bool conv_scale_h_params_t::add_gathered_run(uint32_t x, unsigned sample_bytes) {
+  conv_gathered_run_t& run = gathered.emplace_back();
+  run.x = x;
+  for (unsigned i = 0; i < 8; ++i) {
+    const int64_t first = filter.first_tap(x + i);
+    const int64_t start = std::clamp<int64_t>(first, 0, in_count - kTaps);
+    run.offsets[i] = static_cast<uint32_t>(start * sample_bytes);
+    for (int t = 0; t < kTaps; ++t) {
+      const int64_t to = std::clamp<int64_t>(first + t - start, 0, kTaps - 1);
+      int16_t& weight = run.weights[to / 2][i][to % 2];
+      if (__builtin_add_overflow(weight, filter.phase(x + i).weights[t], &weight)) return false;
     }
   }
   return true;
-}
-
-void conv_scale_h_params_t::prepare_gathering(unsigned sample_bytes) {
-  conv_gathered_run_t* const list = make_runs<conv_gathered_run_t>(8);
-  for (conv_gathered_run_t& run : std::span(list, run_count)) {
-    for (unsigned i = 0; i < 8; ++i) {
-      run.offsets[i] = static_cast<uint32_t>(filter.first_tap(run.x + i) * sample_bytes);
-      const int16_t* const weights = filter.phase(run.x + i).weights;
-      for (int t = 0; t < kTaps; ++t) run.weights[t / 2][i][t % 2] = weights[t];
-    }
-  }
 }
 
 }  // namespace dec_hevc_core

@@ -26,7 +26,8 @@ struct conv_shuffled_run_t {
   uint32_t x;                    // the first output
 };
 
-// Eight outputs that fetch their taps one by one.
+// Eight outputs that fetch their taps one by one. Those that lie outside the line have given their
+// weights to its end samples.
 struct conv_gathered_run_t {
   int16_t weights[2][8][2];  // [first two taps or the others][output]
   uint32_t offsets[8];       // in bytes
@@ -44,28 +45,20 @@ struct conv_scale_h_params_t {
   uint32_t in_count;
   conv_kernel_fn kernel;
 
-  // Vector kernels make the outputs whose taps all lie inside the line.
+  // Doubling and shuffles make the outputs from `begin` to before `end`, whose taps all lie inside
+  // the line. A vector kernel gathers all others.
   uint32_t begin = 0, end = 0;
-  const void* runs = nullptr;  // of the kernel's kind; for doubling, the two phases
-  size_t run_count = 0;
+  ext_vector<conv_shuffled_run_t> shuffled;
+  ext_vector<conv_gathered_run_t> gathered;
 
  private:
-  bool prepare_shuffles(unsigned sample_bytes);
-  void prepare_gathering(unsigned sample_bytes);
-  template <class Run>
-  Run* make_runs(uint32_t outputs_each);
-
-  aligned_buffer_c run_memory_;
+  void add_shuffled_run(uint32_t x, unsigned sample_bytes);
+  bool add_gathered_run(uint32_t x, unsigned sample_bytes);
 };
-
-// The plain filter, for the outputs before and behind those of a vector kernel.
-template <class Sample>
-void conv_scale_h_ends(uint8_t* dst, const uint8_t* src, uint32_t count,
-                       const conv_scale_h_params_t& params);
 
 struct resample_kernel_table {  // each of bytes, then of words
   conv_kernel_fn scale_v[2];
-  conv_kernel_fn scale_h[2];           // for any filter; in vectors, by conv_gathered_run_t
+  conv_kernel_fn scale_h[2];           // for any filter
   conv_kernel_fn scale_h_shuffled[2];  // or null
   conv_kernel_fn scale_h_doubled[2];   // where outputs 2i + 1 and 2i + 2 have the same inputs
 };

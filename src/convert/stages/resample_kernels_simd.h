@@ -93,9 +93,32 @@ void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
   const filter_math<V> math(p.shift, p.levels);
   const typename tap_pairs<V>::weights_t weights(p.weights);
   const uint8_t *const a = src[0], *const b = src[1], *const c = src[2], *const d = src[3];
-  for_each_run<kVectorBytes>(0, count * sizeof(Sample), [=, to = dst[0]](size_t at) {
+  for_each_run<kVectorBytes>(0, count * sizeof(Sample), [&, to = dst[0]](size_t at) {
     store(to + at, tap_pairs<V>(a + at, b + at, c + at, d + at).filter(math, weights));
   });
+}
+
+// In words, whatever the samples are.
+template <class Sample>
+void conv_scale_h_gathered(uint8_t* const* dst, const uint8_t* const* src, uint32_t,
+                           const void* params) {
+  using Math = filter_math<u16x8>;
+  const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
+  const Math math(p.filter.shift, p.filter.levels);
+  const uint8_t* const from = src[0];
+  Sample* const to = reinterpret_cast<Sample*>(dst[0]);
+  for (const conv_gathered_run_t& run : p.gathered) {
+    const auto taps = [&](int i) {
+      return load_widened<u16x8, kTaps>(reinterpret_cast<const Sample*>(from + run.offsets[i]));
+    };
+    const auto four_outputs = [&](int i) {
+      const i16x8 a = Math::enter(interleave_low<4>(taps(i), taps(i + 1)));
+      const i16x8 b = Math::enter(interleave_low<4>(taps(i + 2), taps(i + 3)));
+      return math.apply(interleave_low<8>(a, b), load<i16x8>(run.weights[0][i]),
+                        interleave_high<8>(a, b), load<i16x8>(run.weights[1][i]));
+    };
+    store_narrowed(to + run.x, math.leave(four_outputs(0), four_outputs(4)));
+  }
 }
 
 template <class Sample>
@@ -104,32 +127,20 @@ void conv_scale_h_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32
   using V = vec<Sample>;
   constexpr size_t kSize = sizeof(Sample);
   const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
-  conv_scale_h_ends<Sample>(dst[0], src[0], count, p);
-
   const filter_math<V> math(p.filter.shift, p.filter.levels);
-  const auto* const phases = static_cast<const conv_phase_t*>(p.runs);
-  const typename tap_pairs<V>::weights_t even(phases[0].weights), odd(phases[1].weights);
+  const typename tap_pairs<V>::weights_t even(p.filter.phases[0].weights),
+      odd(p.filter.phases[1].weights);
   // Output `begin` is an odd one, and its first tap is the line's first sample.
   const uint8_t* const from = src[0];
   uint8_t* const to = dst[0] + p.begin * kSize;
-  for_each_run<kVectorBytes>(0, (p.end - p.begin) / 2 * kSize, [=](size_t at) {
+  for_each_run<kVectorBytes>(0, (p.end - p.begin) / 2 * kSize, [&](size_t at) {
     const uint8_t* const taps = from + at;
     const tap_pairs<V> pairs(taps, taps + kSize, taps + 2 * kSize, taps + 3 * kSize);
     const V first = pairs.filter(math, odd), second = pairs.filter(math, even);
     store(to + 2 * at, zip_low(first, second));
     store(to + 2 * at + kVectorBytes, zip_high(first, second));
   });
-}
-
-// Calls make(run, source line, its place in the destination) for each run.
-template <class Sample, class Run>
-inline void filter_by_runs(uint8_t* dst, const uint8_t* src, uint32_t count,
-                           const conv_scale_h_params_t& p, auto make) {
-  conv_scale_h_ends<Sample>(dst, src, count, p);
-  const Run* run = static_cast<const Run*>(p.runs);
-  for (const Run* const end = run + p.run_count; run != end; ++run) {
-    make(*run, src, reinterpret_cast<Sample*>(dst) + run->x);
-  }
+  conv_scale_h_gathered<Sample>(dst, src, count, params);
 }
 
 template <class Sample>
@@ -139,7 +150,9 @@ void conv_scale_h_shuffled(uint8_t* const* dst, const uint8_t* const* src, uint3
   using Math = filter_math<V>;
   const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
   const Math math(p.filter.shift, p.filter.levels);
-  const auto make = [math](const conv_shuffled_run_t& run, const uint8_t* from, Sample* to) {
+  const uint8_t* const from = src[0];
+  Sample* const to = reinterpret_cast<Sample*>(dst[0]);
+  for (const conv_shuffled_run_t& run : p.shuffled) {
     const auto sums = [&](int vector) {
       const auto samples = [&](int taps) {
         const uint32_t* const offsets = run.offsets[taps][vector];
@@ -151,33 +164,9 @@ void conv_scale_h_shuffled(uint8_t* const* dst, const uint8_t* const* src, uint3
       };
       return math.apply(samples(0), weights(0), samples(1), weights(1));
     };
-    store(to, math.leave(sums(0), sums(1)));
-  };
-  filter_by_runs<Sample, conv_shuffled_run_t>(dst[0], src[0], count, p, make);
-}
-
-// In words, whatever the samples are.
-template <class Sample>
-void conv_scale_h_gathered(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
-                           const void* params) {
-  using Math = filter_math<u16x8>;
-  const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
-  const Math math(p.filter.shift, p.filter.levels);
-  const auto make = [math](const conv_gathered_run_t& run, const uint8_t* from, Sample* to) {
-    const auto two_outputs = [&](int i) {
-      const auto taps = [&](uint32_t offset) {
-        return load_widened<u16x8, kTaps>(reinterpret_cast<const Sample*>(from + offset));
-      };
-      return Math::enter(interleave_low<4>(taps(run.offsets[i]), taps(run.offsets[i + 1])));
-    };
-    const auto four_outputs = [&](int i) {
-      const i16x8 a = two_outputs(i), b = two_outputs(i + 2);
-      return math.apply(interleave_low<8>(a, b), load<i16x8>(run.weights[0][i]),
-                        interleave_high<8>(a, b), load<i16x8>(run.weights[1][i]));
-    };
-    store_narrowed(to, math.leave(four_outputs(0), four_outputs(4)));
-  };
-  filter_by_runs<Sample, conv_gathered_run_t>(dst[0], src[0], count, p, make);
+    store(to + run.x, math.leave(sums(0), sums(1)));
+  }
+  conv_scale_h_gathered<Sample>(dst, src, count, params);
 }
 
 template <class Sample>

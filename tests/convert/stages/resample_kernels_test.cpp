@@ -91,6 +91,8 @@ TEST_P(ResampleKernels, AgreeWithWeightsOfAGreatGain) {
   filter.phases[0] = {-1, {most, most, most, int16_t(-most)}};
   expect_columns_agree(filter);
   expect_rows_agree(filter, 200, 200);
+  filter.phases[0] = {-1, {most, most}};  // both on the line's first sample
+  expect_rows_agree(filter, 200, 200);
 }
 
 INSTANTIATE_TEST_SUITE_P(Depths, ResampleKernels, testing::Values(8, 10, 16));
