@@ -18,8 +18,8 @@ using row_vector_t = fitting_t<uint16_t, N>;
 template <class V, int N>
 constexpr int kHeld = N < kElements<V> ? N : kElements<V>;
 
-// For a side that was just written in pieces of N samples: a load that needs the bytes of several
-// stores has to wait for them.
+// No more than N samples. A side was just written in pieces of that size, and a load that needs the
+// bytes of several stores has to wait for them.
 template <class V, int N, class S>
 inline V load_piece(const S* from) {
   return load_widened<V, kHeld<V, N>>(from);
@@ -52,7 +52,7 @@ void smooth_side(S* to, const S* from) {
     const V middle = load_widened<V>(from + i);
     V smooth =
         (load_widened<V>(from + i - 1) + 2 * middle + load_widened<V>(from + i + 1) + 2) >> 2;
-    if (i + kElements<V> == 2 * N) smooth = (smooth & ~last) | (middle & last);
+    if (i + kElements<V> == 2 * N) smooth = select(last, middle, smooth);
     store_narrowed(to + i, smooth);
   }
 }

@@ -1,11 +1,11 @@
 #pragma once
 // The motion of prediction blocks, and lines of such records.
 
-#include <emmintrin.h>
-
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+
+#include "simd/vector.h"
 
 namespace dec_hevc_core {
 
@@ -45,10 +45,10 @@ static_assert(sizeof(pu_motion_t) == 12);
 
 // Four records, with a vector for each of their three words.
 struct motion_quad_t {
-  __m128i word[3];
+  simd::u32x4 word[3];
 
   static motion_quad_t repeat(const pu_motion_t& motion) {
-    const auto all = [](uint32_t word) { return _mm_set1_epi32(static_cast<int32_t>(word)); };
+    const auto all = [](uint32_t word) { return simd::splat<simd::u32x4>(word); };
     return {{all(motion.mv[0].word()), all(motion.mv[1].word()), all(motion.ref_idx.word)}};
   }
 };
@@ -66,21 +66,14 @@ struct motion_line_t {
     return motion;
   }
   motion_quad_t load(int unit) const {
-    const auto word = [&](int i) {
-      return _mm_loadu_si128(reinterpret_cast<const __m128i*>(words + i * pitch + unit));
-    };
+    const auto word = [&](int i) { return simd::load<simd::u32x4>(words + i * pitch + unit); };
     return {{word(0), word(1), word(2)}};
   }
 
   // Writes the first kUnits of the records.
   template <int kUnits = 4>
   void store(int unit, const motion_quad_t& quad) const {
-    for (int i = 0; i < 3; ++i) {
-      uint32_t* const to = words + i * pitch + unit;
-      if constexpr (kUnits == 4) _mm_storeu_si128(reinterpret_cast<__m128i*>(to), quad.word[i]);
-      if constexpr (kUnits == 2) _mm_storel_epi64(reinterpret_cast<__m128i*>(to), quad.word[i]);
-      if constexpr (kUnits == 1) *to = static_cast<uint32_t>(_mm_cvtsi128_si32(quad.word[i]));
-    }
+    for (int i = 0; i < 3; ++i) simd::store<4 * kUnits>(words + i * pitch + unit, quad.word[i]);
   }
   // `quad` holds one record four times.
   void fill(int unit, int count, const motion_quad_t& quad) const {

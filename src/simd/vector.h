@@ -282,6 +282,11 @@ template <class V>
 inline uint32_t byte_mask(V v) {
   KQ_RETURN(uint32_t, movemask_epi8, raw(v));
 }
+// The highest bit of every 32 bits.
+template <class V>
+inline uint32_t mask32(V v) {
+  KQ_RETURN(uint32_t, movemask_ps, as<float>(v));
+}
 template <class V>
 inline bool any(V mask) {
   return byte_mask(mask) != 0;

@@ -3,6 +3,7 @@
 
 #include "picture/coding_tree.h"
 #include "platform/namespaces.h"
+#include "simd/vector.h"
 
 namespace hevc::decoder::Filter {
 
@@ -11,20 +12,20 @@ namespace hevc::decoder::Filter {
 // bits go along the edge: down a vertical one, where the units of a line count upwards.
 template <edge_direction D>
 unsigned deblock_motion_differs(const motion_quad_t& p, const motion_quad_t& q) {
+  using namespace simd;
   // Not 0 where a component differs by 4 or more.
-  const auto apart = [](__m128i a, __m128i b) {
-    return _mm_subs_epu16(_mm_add_epi16(_mm_subs_epi16(a, b), _mm_set1_epi16(3)),
-                          _mm_set1_epi16(6));
+  const auto apart = [](u32x4 a, u32x4 b) {
+    const u16x8 difference = u16x8(subtract_saturated(i16x8(a), i16x8(b)));
+    return u32x4(subtract_saturated(difference + 3, splat<u16x8>(6)));
   };
-  const auto alike = [&](__m128i q_mv0, __m128i q_mv1, __m128i q_references) {
-    const __m128i other_pictures = _mm_srli_epi32(p.word[2] ^ q_references, 16);
-    return _mm_cmpeq_epi32(apart(p.word[0], q_mv0) | apart(p.word[1], q_mv1) | other_pictures,
-                           _mm_setzero_si128());
+  const auto alike = [&](u32x4 q_mv0, u32x4 q_mv1, u32x4 q_references) {
+    const u32x4 other_pictures = (p.word[2] ^ q_references) >> 16;
+    return (apart(p.word[0], q_mv0) | apart(p.word[1], q_mv1) | other_pictures) == 0;
   };
-  const __m128i exchanged = _mm_slli_epi16(q.word[2], 8) | _mm_srli_epi16(q.word[2], 8);
-  __m128i no_edge = alike(q.word[0], q.word[1], q.word[2]) | alike(q.word[1], q.word[0], exchanged);
-  if constexpr (D == EDGE_VERTICAL) no_edge = _mm_shuffle_epi32(no_edge, 0x1B);
-  return static_cast<unsigned>(_mm_movemask_ps(_mm_castsi128_ps(no_edge))) ^ 15;
+  const u32x4 exchanged = u32x4(u16x8(q.word[2]) << 8 | u16x8(q.word[2]) >> 8);
+  i32x4 no_edge = alike(q.word[0], q.word[1], q.word[2]) | alike(q.word[1], q.word[0], exchanged);
+  if constexpr (D == EDGE_VERTICAL) no_edge = shuffle32<3, 2, 1, 0>(no_edge);
+  return mask32(no_edge) ^ 15;
 }
 
 // The four units of a line from `along` units on, on the edge of that direction that begins with

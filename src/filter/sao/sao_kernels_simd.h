@@ -20,6 +20,7 @@ auto load_signed(const uint16_t* from) {
   return load<fitting_t<int16_t, Count>, 2 * Count>(from);
 }
 
+// The band of each sample, 0 to 31.
 template <int Count>
 auto load_bands(const uint8_t* from, int) {
   return as<int8_t>(as<uint16_t>(load<fitting_t<uint8_t, Count>, Count>(from)) >> 3) & 31;
@@ -32,7 +33,7 @@ auto load_bands(const uint16_t* from, int bit_depth) {
 // The final samples from signed ones, and the table of offsets by class.
 template <class V, class Classes>
 V add_offsets(V samples, Classes classes, i8x16 table, int bit_depth) {
-  const V offsets = shuffle_bytes(V(from_lanes<like_t<int8_t, V>>(table, table)), classes);
+  const V offsets = shuffle_bytes(from_lanes<V>(lane_t<V>(table), lane_t<V>(table)), classes);
   if constexpr (vector_of<V, int8_t>) {
     return add_saturated(samples, offsets) ^ INT8_MIN;
   } else {
@@ -52,10 +53,11 @@ struct edge_filter_t {
   template <int Count>
   auto run(const S* from) const {
     const auto samples = load_signed<Count>(from);
-    const auto above = [&](const S* other) {
+    const auto compared_with = [&](const S* other) {
       return sign(subtract_saturated(samples, load_signed<Count>(other)));
     };
-    return add_offsets(samples, above(from - neighbour) + above(from + neighbour) + 2, table,
+    return add_offsets(samples,
+                       compared_with(from - neighbour) + compared_with(from + neighbour) + 2, table,
                        bit_depth);
   }
 };
@@ -85,8 +87,8 @@ struct copy_filter_t {
 };
 
 // Column by column: the planes' cache lines are there, and loops of a few turns would cost more.
-template <int Bytes, class S, class Filter>
-void filter_columns(const sao_region_t<S>& region, const Filter filter) {
+template <int Bytes, class S, class Kernel>
+void filter_columns(const sao_region_t<S>& region, const Kernel filter) {
   constexpr int kSamples = Bytes / sizeof(S);
   const ptrdiff_t to_stride = region.to_stride, from_stride = region.from_stride;
   const int last = region.width - kSamples;
@@ -102,8 +104,8 @@ void filter_columns(const sao_region_t<S>& region, const Filter filter) {
 }
 
 // The widest vectors that fit. Rectangles are at least 4 samples wide.
-template <class S, class Filter>
-void filter_rectangle(const sao_region_t<S>& region, const Filter& filter) {
+template <class S, class Kernel>
+void filter_rectangle(const sao_region_t<S>& region, const Kernel& filter) {
   const int bytes = region.width * static_cast<int>(sizeof(S));
   if (kLanes == 2 && bytes >= kVectorBytes) return filter_columns<kVectorBytes>(region, filter);
   if (bytes >= 16) return filter_columns<16>(region, filter);
