@@ -3,7 +3,8 @@
 //
 // A block is worked in strips of columns, all rows of a strip before the next. A vector of two
 // lanes takes two rows of a strip that fills one lane. Kernels are flattened: what they call passes
-// arrays of vectors, which must stay in registers.
+// arrays of vectors, which must stay in registers. They work on a copy of the block's description,
+// or compilers would read it again after every store.
 
 #include "inter/inter_kernels.h"
 #include "simd/vector.h"
@@ -480,7 +481,8 @@ inline void predict_wide_hv(const inter_block_t<uint8_t>& block, int x) {
 }
 
 template <int N, inter_kind Kind, inter_pred_mode Mode>
-[[gnu::flatten]] void predict_from_bytes(const inter_block_t<uint8_t>& block) {
+[[gnu::flatten]] void predict_from_bytes(const inter_block_t<uint8_t>& given) {
+  const auto block = given;
   constexpr int kWidest = Mode == kInterV ? 16 : kVectorBytes;
   for_strips<kWidest, N == 8 ? 4 : 2>(block.width, [&]<int C>(int x) {
     if constexpr (Mode == kInterHv && C == kVectorBytes) {
@@ -492,14 +494,16 @@ template <int N, inter_kind Kind, inter_pred_mode Mode>
 }
 
 template <int N, inter_kind Kind, inter_pred_mode Mode, class S>
-[[gnu::flatten]] void predict_from_words(const inter_block_t<S>& block) {
+[[gnu::flatten]] void predict_from_words(const inter_block_t<S>& given) {
+  const auto block = given;
   for_strips<kElements<i16v>, N == 8 ? 4 : 2>(
       block.width, [&]<int C>(int x) { predict_words<N, Kind, Mode, C>(block, x); });
 }
 
 // Uni-prediction without a fraction.
 template <class S>
-[[gnu::flatten]] void inter_copy(const inter_block_t<S>& block) {
+[[gnu::flatten]] void inter_copy(const inter_block_t<S>& given) {
+  const auto block = given;
   constexpr int kBytes = sizeof(S);
   const auto* const src = reinterpret_cast<const char*>(block.src);
   auto* const dst = reinterpret_cast<char*>(block.dst);
