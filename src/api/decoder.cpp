@@ -5,7 +5,6 @@
 
 #include "api/kernels.h"
 #include "api/stream_decoder.h"
-#include "platform/numa.h"
 
 namespace dec_hevc_core {
 
@@ -22,7 +21,7 @@ stream_decoder::stream_decoder(const CExtAllacator& allocator, kq_resource_funct
       callbacks_(callbacks),
       err_printf_(resources ? reinterpret_cast<int (*)(const char*, ...)>(resources("err_printf"))
                             : nullptr),
-      processors_(processors_near(allocator.node())),
+      processors_(processor_set::near(allocator.node())),
       vps_store_(allocator),
       sps_store_(allocator),
       pps_store_(allocator),
@@ -66,7 +65,7 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
 }
 
 bool stream_decoder::report_memory_failure() {
-  if (!std::exchange(memory_failed_, false)) return false;
+  if (!memory_failed_.exchange(false)) return false;
   callbacks_.error(KQ_ERROR_MEMORY);
   return true;
 }

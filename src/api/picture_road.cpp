@@ -33,7 +33,7 @@ bool filter_on(uint32_t mode, const picture_c& picture) {
 
 unsigned stream_decoder::worker_count() const {
   if (settings_.threading_mode == 0) return 0;
-  return settings_.thread_count ? settings_.thread_count : processors_;
+  return settings_.thread_count ? settings_.thread_count : processors_.count();
 }
 
 // Each picture lags a little behind those that it is predicted from, and the buffer takes them only
@@ -267,7 +267,7 @@ void stream_decoder::update_engine(const sps_t& sps) {
   if (engine_ && threads == engine_threads_ && pictures == engine_pictures_) return;
   allocator_.destroy(engine_);
   engine_ = nullptr;
-  engine_ = create_engine(allocator_, *this, threads, pictures);
+  engine_ = create_engine(allocator_, *this, threads, pictures, processors_);
   engine_threads_ = threads;
   engine_pictures_ = pictures;
 }
@@ -282,6 +282,7 @@ void stream_decoder::picture_finished(picture_c& picture) {
   picture.info.decoding_error = picture.has_state(PICTURE_ERROR);
   picture.progress.finish();
   if (picture.has_state(PICTURE_DATA_DAMAGED)) callbacks_.error(KQ_ERROR_DECODING);
+  if (picture.has_state(PICTURE_OUT_OF_MEMORY)) memory_failed_ = true;
   callbacks_.pic_decoded(picture);
   picture.release_held_references();
   dpb_.insert_decoded(picture);

@@ -89,10 +89,10 @@ uint32_t stream_convert_image(input_stream_t* stream, const image_buffer_t* imag
 
 hevc_dec_wrapper::hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources,
                                    void* context, decoder_factory_t create_decoder)
-    : allocator_(allocator),
+    : allocator_(allocator.guarded_by(&heap_lock_)),
       context_(context),
       callbacks_(look_up_callbacks(resources)),
-      last_sei_payload_(allocator),
+      last_sei_payload_(allocator_),
       converter_(allocator_) {
   stream.nop_0 = stream.nop_1 = stream.nop_2 = stream.nop_4 = stream.nop_6 = stream_nop;
   stream.copy_bytes = stream_copy_bytes;
@@ -100,7 +100,7 @@ hevc_dec_wrapper::hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_f
   stream.reset = stream_reset;
   stream.close = stream_close;
   stream.decoder = this;
-  decoder_ = create_decoder(allocator, resources, settings_, *this);
+  decoder_ = create_decoder(allocator_, resources, settings_, *this);
 }
 
 hevc_dec_wrapper::~hevc_dec_wrapper() {
@@ -120,7 +120,7 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work) noexcept 
   }
   if (!inside_callback()) {
     carry_out_requests();
-    if (requests_ & REQUEST_CLOSE) allocator_.destroy(this);
+    if (requests_ & REQUEST_CLOSE) allocator_.guarded_by(nullptr).destroy(this);
   }
   return result;
 }

@@ -104,6 +104,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   uint32_t query(uint32_t code, void* data, uint32_t data_size);
   uint32_t get_user_data(unsigned ring, void* data);
 
+  std::mutex heap_lock_;  // workers take memory too
   CExtAllacator allocator_;
   void* context_;
   host_callbacks_t callbacks_;

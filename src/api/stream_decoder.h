@@ -68,7 +68,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
   const decoder_settings_t& settings_;
   i_dec_callbacks& callbacks_;
   int (*err_printf_)(const char*, ...);
-  const unsigned processors_;  // of the stream's NUMA node, or of the process
+  const processor_set processors_;  // of the stream's NUMA node, or of the process
 
   vps_history_t vps_store_;
   sps_history_t sps_store_;
@@ -103,7 +103,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
   bool stop_ = false;          // the latest callback wants the decode call to end
   bool delivered_ = false;     // this call has output a picture
   bool finished_in_call_ = false;
-  bool memory_failed_ = false;  // and the host doesn't know yet
+  std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too
 };
 
 }  // namespace dec_hevc_core

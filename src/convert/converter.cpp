@@ -7,6 +7,7 @@
 #include "convert/borders.h"
 #include "convert/validation.h"
 #include "platform/cpu_features.h"
+#include "platform/processors.h"
 
 namespace dec_hevc_core {
 namespace {

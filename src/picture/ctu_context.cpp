@@ -12,7 +12,7 @@ CtuContext::CtuContext(picture_c& pic, uint32_t addr)
       ctb_y(static_cast<uint16_t>(addr / sps.PicWidthInCtbsY)),
       x0(ctb_x << sps.CtbLog2SizeY),
       y0(ctb_y << sps.CtbLog2SizeY),
-      work(pic.view_of(pic.work)) {
+      work(pic.work_view()) {
   const auto& tile = tiles_of(pps).tile_of_ctb;
   const auto same_unit = [&](uint32_t other) {
     return tile[other] == tile[addr] &&

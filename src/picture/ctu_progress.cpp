@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "platform/processor_hints.h"
 #include "tasks/shared_thread_pool.h"
 
 namespace dec_hevc_core {
@@ -28,7 +27,7 @@ void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage 
   // The row above is mostly about to get there. While no other work is left for this thread,
   // looking again is quicker than leaving and coming back.
   constexpr std::chrono::microseconds kLimit(80);
-  spin_until(kLimit, [&] { return has_reached(ctb_addr, stage) || task.queue->has_work(); });
+  task.queue->spin(kLimit, [&] { return has_reached(ctb_addr, stage) || task.queue->has_work(); });
   if (has_reached(ctb_addr, stage)) return;
   if (ordered_ && task.queue->has_work()) {
     ctb_addr = std::min(ctb_addr + task.lead, (ctb_addr / width_ + 1) * width_ - 1);

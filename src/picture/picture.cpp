@@ -92,7 +92,6 @@ void picture_c::bind(const vps_t& new_vps, const sps_t& new_sps, const pps_t& ne
 
 void picture_c::begin() {
   allocate(*sps);
-  std::copy_n(planes, 3, work);
   for (unsigned plane = 0; plane < 3; ++plane) {
     info.plane[plane] = planes[plane];
     info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
@@ -139,14 +138,12 @@ void picture_c::allocate(const sps_t& record) {
     throw;
   }
   std::copy_n(samples_.plane, 3, planes);
-  std::copy_n(samples_.plane, 3, work);
 }
 
 void picture_c::free_planes() noexcept {
   samples_.release();
   coding_tree = {};
   std::fill_n(planes, 3, nullptr);
-  std::fill_n(work, 3, nullptr);
 }
 
 }  // namespace dec_hevc_core

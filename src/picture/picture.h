@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <variant>
 
 #include "picture/coding_tree.h"
 #include "picture/ctu_progress.h"
@@ -59,6 +60,12 @@ class PlaneSet {
   aligned_buffer_c memory_;
 };
 
+// Where CTUs are decoded and deblocked: in the picture's own planes when nothing else changes them.
+// SAO reads from elsewhere: from the window of each task, or from planes lent by the engine.
+struct in_place_t {};
+struct in_windows_t {};
+using work_place_t = std::variant<in_place_t, in_windows_t, const PlaneSet*>;
+
 // Bits of picture_state; threads change them while others read.
 enum picture_state : uint32_t {
   PICTURE_NOT_DECODED = 0x4,
@@ -67,7 +74,8 @@ enum picture_state : uint32_t {
   PICTURE_NO_RASL_OUTPUT = 0x100,
   PICTURE_NO_OUTPUT_OF_PRIOR = 0x200,
   PICTURE_OUTPUTS_PRIOR = 0x400,
-  PICTURE_DATA_DAMAGED = 0x800,  // of the errors those in slice data
+  PICTURE_DATA_DAMAGED = 0x800,    // of the errors those in slice data
+  PICTURE_OUT_OF_MEMORY = 0x1000,  // and those for which an engine lacked memory
 };
 
 // What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
@@ -125,15 +133,19 @@ class picture_c {
   const pps_t* pps = nullptr;
   const vps_t* vps = nullptr;
 
-  // First sample of each plane, null without one: `planes` holds the final picture and its margins,
-  // for the host and for inter prediction; CTU decoding and deblocking work in `work`. They are the
-  // same memory when nothing but deblocking changes the picture after its decoding, and when
-  // `in_windows` says that each task has its work_window.
+  // First sample of each plane, null without one: the final picture and its margins, for the host
+  // and for inter prediction.
   uint8_t* planes[3] = {};
-  uint8_t* work[3] = {};
-  bool in_windows = false;
+  work_place_t work_place;
   aligned_buffer_c window_lines;  // what the windows of a CTB row hand to the next
 
+  bool works_in_place() const { return std::holds_alternative<in_place_t>(work_place); }
+  bool works_in_windows() const { return std::holds_alternative<in_windows_t>(work_place); }
+  // For a picture that works in windows, the window has the say.
+  plane_view_t work_view() const {
+    const auto* const others = std::get_if<const PlaneSet*>(&work_place);
+    return view_of(others ? (*others)->plane : planes);
+  }
   plane_view_t view_of(uint8_t* const (&set)[3]) const {
     return {{set[0], set[1], set[2]},
             {geometry_[0].stride, geometry_[1].stride, geometry_[1].stride}};

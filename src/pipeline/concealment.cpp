@@ -36,15 +36,14 @@ void conceal_ctb(const CtuContext& ctu) {
 }
 
 void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
-  picture.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
+  picture.set_state(PICTURE_ERROR | PICTURE_OUT_OF_MEMORY);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
     ctu.picture_has_borders = !picture.progress.ordered();
     conceal_ctb(ctu);
     // In place of its filters.
-    const bool sao = picture.in_windows || picture.work[0] != picture.planes[0];
     for (const rect_t& area : Filter::final_areas(ctu, false)) {
-      if (sao) blank(ctu, picture.view_of(picture.planes), area);
+      if (!picture.works_in_place()) blank(ctu, picture.view_of(picture.planes), area);
       Filter::extend_margins(picture, area);
     }
     picture.progress.release(ctu.ctb_addr, CTU_FINAL);

@@ -4,9 +4,10 @@
 namespace dec_hevc_core {
 
 queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
-                     unsigned max_pictures) {
+                     unsigned max_pictures, const processor_set& processors) {
   if (thread_count > 0) {
-    auto* engine = allocator.create<parallel_engine>(allocator, sink, thread_count, max_pictures);
+    auto* engine =
+        allocator.create<parallel_engine>(allocator, sink, thread_count, max_pictures, processors);
     if (engine->has_workers()) return engine;
     allocator.destroy(engine);
   }

@@ -142,13 +142,13 @@ void unit_decoder::await_above_right(const CtuContext& ctu) {
     picture_.progress.wait(task_, above, stage);
     prefetch_records_above(ctu);
   }
-  if (picture_.in_windows) work_window::take_above_right(ctu);
+  if (picture_.works_in_windows()) work_window::take_above_right(ctu);
 }
 
 void unit_decoder::run(const decode_unit_t& unit) {
   bool damaged = false;
   bool has_borders = false;
-  work_window* const window = picture_.in_windows ? &core_.window() : nullptr;
+  work_window* const window = picture_.works_in_windows() ? &core_.window() : nullptr;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     CtuContext ctu = context(ts);
     if (task_) prefetch_own_records(ctu);

@@ -1,7 +1,6 @@
 #include "pipeline/parallel_engine.h"
 
 #include "pipeline/concealment.h"
-#include "platform/cpu_features.h"
 
 namespace dec_hevc_core {
 
@@ -63,20 +62,21 @@ parallel_engine::picture_job::picture_job(const CExtAllacator& allocator)
 
 // The destructor runs from here on, whatever fails.
 parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
-                                 unsigned thread_count, unsigned max_pictures)
-    : parallel_engine(allocator, sink, thread_count) {
+                                 unsigned thread_count, unsigned max_pictures,
+                                 const processor_set& processors)
+    : parallel_engine(allocator, sink, thread_count, processors) {
   jobs_.reserve(max_pictures + 1);
   while (jobs_.size() <= max_pictures) jobs_.push_back(allocator_.create<picture_job>(allocator_));
 }
 
 parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
-                                 unsigned thread_count)
+                                 unsigned thread_count, const processor_set& processors)
     : allocator_(allocator),
       sink_(sink),
       cores_(allocator),
       work_planes_(allocator),
       jobs_(StlAllocatorT<picture_job*>(allocator)),
-      pool_(allocator, thread_count) {}
+      pool_(allocator, thread_count, processors) {}
 
 parallel_engine::~parallel_engine() {
   wait_idle();
@@ -88,21 +88,17 @@ void parallel_engine::submit_picture(picture_c& picture) {
   if (!picture.has_state(PICTURE_NOT_DECODED)) make_tasks(job);
   {
     const std::lock_guard guard(lock_);
-    // More workers than processors would take time from each other.
-    pool_.tasks().set_work_is_near(pool_.thread_count() <=
-                                   static_cast<unsigned>(logical_processor_count()));
     next_waits_ = in_flight_ > max_pictures();
     if (next_waits_) return;
   }
-  if (!start(job)) complete(job);
+  start(job);
 }
 
-// False when there is nothing to do. The job may be complete when its last task has been let go.
-bool parallel_engine::start(picture_job& job) {
-  if (job.tasks.empty()) return false;
+// The job may be complete when its last task has been let go.
+void parallel_engine::start(picture_job& job) {
+  if (job.tasks.empty()) return complete(job);
   job.tasks_left.store(static_cast<uint32_t>(job.tasks.size()), std::memory_order_relaxed);
   for (DecodingTask& task : job.tasks) task.proceed();
-  return true;
 }
 
 // A few pictures in many units keep the workers as busy as many pictures in one piece; more would
@@ -118,7 +114,8 @@ bool parallel_engine::has_room() const {
 parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [&] { return has_room(); });
-  picture_job& job = job_at(in_flight_++);
+  picture_job& job = job_at(in_flight_);
+  set_in_flight(in_flight_ + 1);
   job.picture = &picture;
   job.complete = false;
   job.tasks.clear();
@@ -141,8 +138,8 @@ void parallel_engine::make_tasks(picture_job& job) {
   }
 }
 
-// Hands over the pictures that are complete, in decoding order. One thread does so at a time; what
-// completes meanwhile is seen by it when it looks again.
+// The one way out for every picture. Hands over those that are complete, in decoding order. One
+// thread does so at a time; what completes meanwhile is seen by it when it looks again.
 void parallel_engine::complete(picture_job& done) {
   done.picture->progress.finish();
   work_planes_.give_back(*done.picture);
@@ -156,20 +153,25 @@ void parallel_engine::complete(picture_job& done) {
     sink_.picture_finished(picture);
     guard.lock();
     first_ = (first_ + 1) % jobs_.size();
-    --in_flight_;
+    set_in_flight(in_flight_ - 1);
     ++finished_;
     if (std::exchange(next_waits_, false)) {
       picture_job& next = job_at(in_flight_ - 1);
       guard.unlock();
-      const bool started = start(next);
+      start(next);
       guard.lock();
-      if (!started) next.complete = true;
     }
     changed_.notify_all();
   }
-  if (in_flight_ == 0) pool_.tasks().set_work_is_near(false);
   finalising_ = false;
   changed_.notify_all();
+}
+
+// Idle workers are worth keeping awake only while a further picture waits: a host that feeds at the
+// pace of playback gains nothing from it, and pays with processor time.
+void parallel_engine::set_in_flight(unsigned count) {
+  in_flight_ = count;
+  pool_.tasks().set_work_is_near(count > 1);
 }
 
 void parallel_engine::wait_idle() {

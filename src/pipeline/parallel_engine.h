@@ -11,7 +11,7 @@ namespace dec_hevc_core {
 class parallel_engine final : public queue {
  public:
   parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
-                  unsigned max_pictures);
+                  unsigned max_pictures, const processor_set& processors);
   ~parallel_engine() override;
 
   bool has_workers() const { return pool_.thread_count() > 0; }
@@ -25,14 +25,16 @@ class parallel_engine final : public queue {
   struct picture_job;
   class DecodingTask;
 
-  parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count);
+  parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+                  const processor_set& processors);
   size_t max_pictures() const { return jobs_.size() - 1; }
   picture_job& job_at(unsigned i) const { return *jobs_[(first_ + i) % jobs_.size()]; }
   bool has_room() const;
   picture_job& take_job(picture_c& picture);
   void make_tasks(picture_job& job);
-  bool start(picture_job& job);
+  void start(picture_job& job);
   void complete(picture_job& job);
+  void set_in_flight(unsigned count);
 
   CExtAllacator allocator_;
   picture_sink& sink_;

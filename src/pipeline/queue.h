@@ -32,6 +32,6 @@ class queue {
 // Engines are made for a thread count; 0 is the caller's own thread. `max_pictures` may be
 // decoded at once.
 queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
-                     unsigned max_pictures);
+                     unsigned max_pictures, const processor_set& processors);
 
 }  // namespace dec_hevc_core

@@ -37,7 +37,7 @@ void work_planes::take(picture_c& picture, bool in_rows) {
   if (!uses_sao(picture)) return;
   if (in_rows) {
     work_window::prepare_lines(picture);
-    picture.in_windows = true;
+    picture.work_place = in_windows_t{};
     return;
   }
 
@@ -58,7 +58,7 @@ void work_planes::take(picture_c& picture, bool in_rows) {
     e.chroma = chroma;
   }
   e.user = &picture;
-  std::copy_n(e.planes.plane, 3, picture.work);
+  picture.work_place = &e.planes;
 }
 
 void work_planes::give_back(picture_c& picture) noexcept {
@@ -66,8 +66,7 @@ void work_planes::give_back(picture_c& picture) noexcept {
   for (entry* e : entries_) {
     if (e->user == &picture) e->user = nullptr;
   }
-  std::copy_n(picture.planes, 3, picture.work);
-  picture.in_windows = false;
+  picture.work_place = in_place_t{};
 }
 
 }  // namespace dec_hevc_core

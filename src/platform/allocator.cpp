@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/processor_hints.h"
+
 namespace dec_hevc_core {
 namespace {
 
@@ -50,34 +52,45 @@ CExtAllacator::CExtAllacator(kq_resource_function_t resources, int32_t node)
   }
 }
 
-void* CExtAllacator::alloc(size_t size) const {
-  void* block = node_ < 0 ? alloc_(size) : alloc_numa_(size, node_);
-  if (!block) throw std::bad_alloc();
+CExtAllacator CExtAllacator::guarded_by(std::mutex* lock) const {
+  CExtAllacator copy = *this;
+  copy.lock_ = lock;
+  return copy;
+}
+
+std::unique_lock<std::mutex> CExtAllacator::take_turn() const {
+  return lock_ ? std::unique_lock(*lock_) : std::unique_lock<std::mutex>();
+}
+
+// The byte before a block says how far before it the host's begins.
+void* CExtAllacator::alloc(size_t size, size_t alignment) const {
+  if (size > std::numeric_limits<size_t>::max() - alignment) throw std::bad_alloc();
+  const std::unique_lock turn = take_turn();
+  void* const raw = node_ < 0 ? alloc_(size + alignment) : alloc_numa_(size + alignment, node_);
+  if (!raw) throw std::bad_alloc();
+  const size_t offset = alignment - reinterpret_cast<uintptr_t>(raw) % alignment;
+  uint8_t* const block = static_cast<uint8_t*>(raw) + offset;
+  block[-1] = static_cast<uint8_t>(offset);
   return block;
 }
 
 void CExtAllacator::free(void* block) const noexcept {
-  if (block) free_(block);
+  if (!block) return;
+  const std::unique_lock turn = take_turn();
+  auto* const bytes = static_cast<uint8_t*>(block);
+  free_(bytes - bytes[-1]);
 }
 
 void aligned_buffer_c::reserve(size_t size, size_t keep) {
-  constexpr size_t kAlignment = 64;
   if (size <= capacity_) return;
-  if (size > std::numeric_limits<size_t>::max() - kAlignment) throw std::bad_alloc();
-  void* raw = source_.alloc(size + kAlignment - 1);
-  auto* data = reinterpret_cast<uint8_t*>((reinterpret_cast<uintptr_t>(raw) + kAlignment - 1) &
-                                          ~(kAlignment - 1));
+  auto* const data = static_cast<uint8_t*>(source_.alloc(size, kCacheLine));
   if (keep) std::memcpy(data, data_, keep);
-  source_.free(raw_);
-  raw_ = raw;
-  data_ = data;
+  source_.free(std::exchange(data_, data));
   capacity_ = size;
 }
 
 void aligned_buffer_c::release() noexcept {
-  source_.free(raw_);
-  raw_ = nullptr;
-  data_ = nullptr;
+  source_.free(std::exchange(data_, nullptr));
   capacity_ = 0;
 }
 

@@ -2,9 +2,11 @@
 // Memory from the host's heap. Every long-lived object takes its memory through a copy of the
 // stream's CExtAllacator, so that a host sees, limits and gets back all of it.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <limits>
+#include <mutex>
 #include <new>
 #include <type_traits>
 #include <utility>
@@ -20,14 +22,17 @@ class CExtAllacator {
   // library's functions stand in for a pair of which the host lacks one.
   CExtAllacator(kq_resource_function_t resources, int32_t node);
 
+  // The same heap for several threads: copies of the result call it only with the lock, if any.
+  CExtAllacator guarded_by(std::mutex* lock) const;
+
   int32_t node() const { return node_; }
-  void* alloc(size_t size) const;  // throws std::bad_alloc
+  // Throws std::bad_alloc. The alignment, of 128 at most, holds whatever the host's is.
+  void* alloc(size_t size, size_t alignment = alignof(std::max_align_t)) const;
   void free(void* block) const noexcept;
 
   template <class T, class... Args>
   T* create(Args&&... args) const {
-    static_assert(alignof(T) <= alignof(std::max_align_t));
-    void* block = alloc(sizeof(T));
+    void* block = alloc(sizeof(T), std::max(alignof(T), alignof(std::max_align_t)));
     try {
       return new (block) T(std::forward<Args>(args)...);
     } catch (...) {
@@ -47,6 +52,9 @@ class CExtAllacator {
   }
 
  private:
+  std::unique_lock<std::mutex> take_turn() const;
+
+  std::mutex* lock_ = nullptr;
   void* (*alloc_)(uint64_t) = nullptr;
   void* (*alloc_numa_)(uint64_t, int32_t) = nullptr;
   void (*free_)(void*) = nullptr;
@@ -97,7 +105,6 @@ class aligned_buffer_c {
 
  private:
   CExtAllacator source_;
-  void* raw_ = nullptr;
   uint8_t* data_ = nullptr;
   size_t capacity_ = 0;
 };

@@ -1,18 +1,13 @@
 #include "platform/cpu_features.h"
 
 #include <cpuid.h>
-#include <sched.h>
 
-#include <algorithm>
 #include <atomic>
-#include <cerrno>
-#include <vector>
 
 namespace dec_hevc_core {
 namespace {
 
 std::atomic<uint32_t> cpu_feature_mask{0};
-std::atomic<int32_t> processor_count{1};
 
 struct cpuid_result {
   uint32_t eax = 0, ebx = 0, ecx = 0, edx = 0;  // zeros for a leaf that the processor lacks
@@ -67,27 +62,12 @@ uint32_t read_features() {
   return mask;
 }
 
-int32_t count_processors() {
-  // The system refuses a set that is smaller than its own.
-  for (size_t sets = 1; sets <= 64; sets *= 2) {
-    std::vector<cpu_set_t> set(sets);
-    if (sched_getaffinity(0, sets * sizeof(cpu_set_t), set.data()) == 0) {
-      return std::max(1, CPU_COUNT_S(sets * sizeof(cpu_set_t), set.data()));
-    }
-    if (errno != EINVAL) break;
-  }
-  return 1;
-}
-
 }  // namespace
 
 void detect_cpu_features(uint32_t allowed) {
-  processor_count.store(count_processors(), std::memory_order_relaxed);
   cpu_feature_mask.store(read_features() & allowed, std::memory_order_relaxed);
 }
 
 uint32_t cpu_has(uint32_t bits) { return cpu_feature_mask.load(std::memory_order_relaxed) & bits; }
-
-int32_t logical_processor_count() { return processor_count.load(std::memory_order_relaxed); }
 
 }  // namespace dec_hevc_core

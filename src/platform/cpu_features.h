@@ -1,5 +1,5 @@
 #pragma once
-// What the processor and the process's share of the machine offer.
+// What the processor offers.
 
 #include <cstdint>
 
@@ -21,14 +21,11 @@ enum cpu_feature : uint32_t {
   CPU_AVX2 = 0x800000,
 };
 
-// Fills the process-wide mask and the processor count. Runs once, before the first decoder fills
+// Fills the process-wide mask. Runs once, before the first decoder fills
 // the kernel tables; tests run it again with fewer bits allowed, while no decoder exists.
 void detect_cpu_features(uint32_t allowed);
 
 // The bits of `bits` that the processor has.
 uint32_t cpu_has(uint32_t bits);
-
-// Logical processors that this process may run on.
-int32_t logical_processor_count();
 
 }  // namespace dec_hevc_core

@@ -2,9 +2,6 @@
 
 #include <exception>
 
-#include "platform/numa.h"
-#include "platform/processor_hints.h"
-
 namespace dec_hevc_core {
 namespace {
 
@@ -21,7 +18,7 @@ constexpr std::chrono::microseconds kWaitForPlainWork(100);
 // The lock is held for moments, and a thread that falls asleep on it is away for long.
 std::unique_lock<std::mutex> TaskQueue::take_lock() {
   std::unique_lock guard(lock_, std::defer_lock);
-  if (!spin_until(kShortWait, [&] { return guard.try_lock(); })) guard.lock();
+  if (!spin(kShortWait, [&] { return guard.try_lock(); })) guard.lock();
   return guard;
 }
 
@@ -73,9 +70,9 @@ TaskQueue::work_t TaskQueue::pop() {
       if (has_work() && guard.try_lock() && ready_ == 0) guard.unlock();
       return guard.owns_lock();
     };
-    if (!spin_until(kShortWait, takes_work)) {
-      spin_until(kLongWait,
-                 [&] { return !work_is_near_.load(std::memory_order_relaxed) || takes_work(); });
+    if (!spin(kShortWait, takes_work)) {
+      spin(kLongWait,
+           [&] { return !work_is_near_.load(std::memory_order_relaxed) || takes_work(); });
     }
     if (!guard) guard = take_lock();
     --spinning_;
@@ -104,11 +101,16 @@ void SwitchingTask::proceed() {
 
 // ---- The threads ----
 
-SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count)
-    : allocator_(allocator), workers_(StlAllocatorT<std::thread>(allocator)) {
+SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count,
+                                   const processor_set& processors)
+    : allocator_(allocator),
+      tasks_(thread_count <= processors.count()),
+      workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
   try {
-    while (workers_.size() < thread_count) workers_.emplace_back([this] { work(); });
+    while (workers_.size() < thread_count) {
+      processors.bind(workers_.emplace_back([this] { work(); }));
+    }
   } catch (const std::exception&) {
     // Fewer threads do the same work.
   }
@@ -133,13 +135,12 @@ void SharedThreadPool::wait(pool_task_t& task) {
   const auto is_done = [&] { return task.done.load(std::memory_order_acquire); };
   if (is_done()) return;
   if (tasks_.take_back(task)) return run(task);
-  if (spin_until(kWaitForPlainWork, is_done)) return;
+  if (tasks_.spin(kWaitForPlainWork, is_done)) return;
   std::unique_lock guard(done_lock_);
   done_.wait(guard, is_done);
 }
 
 void SharedThreadPool::work() {
-  stay_near(allocator_.node());
   for (;;) {
     const TaskQueue::work_t work = tasks_.pop();
     if (work.task) {

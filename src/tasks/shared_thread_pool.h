@@ -6,6 +6,8 @@
 #include <thread>
 
 #include "platform/allocator.h"
+#include "platform/processor_hints.h"
+#include "platform/processors.h"
 #include "tasks/switching_task.h"
 
 namespace dec_hevc_core {
@@ -29,6 +31,9 @@ class TaskQueue {
     SwitchingTask* task;
   };
 
+  // With more workers than processors, one that spins keeps another from working.
+  explicit TaskQueue(bool may_spin) : may_spin_(may_spin) {}
+
   void push(SwitchingTask& task);
   void push(pool_task_t& task);
   bool take_back(pool_task_t& task);  // false when a worker has it
@@ -37,11 +42,17 @@ class TaskQueue {
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
   // While it is, idle workers stay awake for longer.
   void set_work_is_near(bool near) { work_is_near_.store(near, std::memory_order_relaxed); }
+  // As spin_until, for the threads of this queue.
+  template <class Condition>
+  bool spin(std::chrono::microseconds limit, Condition condition) const {
+    return may_spin_ ? spin_until(limit, condition) : condition();
+  }
 
  private:
   std::unique_lock<std::mutex> take_lock();
   void announce(std::unique_lock<std::mutex>& guard);
 
+  const bool may_spin_;
   std::mutex lock_;
   std::condition_variable work_;
   pool_task_t* plain_ = nullptr;
@@ -56,8 +67,12 @@ class TaskQueue {
 
 class SharedThreadPool {
  public:
-  // Starts as many of the threads as the system gives.
-  SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count);
+  // Starts as many of the threads as the system gives, on the given processors or on those of the
+  // allocator's node.
+  SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count,
+                   const processor_set& processors);
+  SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count)
+      : SharedThreadPool(allocator, thread_count, processor_set::near(allocator.node())) {}
   ~SharedThreadPool();  // all tasks must be finished
   SharedThreadPool(const SharedThreadPool&) = delete;
   SharedThreadPool& operator=(const SharedThreadPool&) = delete;

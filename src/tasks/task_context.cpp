@@ -26,6 +26,12 @@
 #include <sanitizer/tsan_interface.h>
 #endif
 
+// A shadow stack would take the switch for an attack. The build compiles this file without the
+// claim to support one, and the linker then takes it from the whole library.
+#if defined(__CET__) && (__CET__ & 2)
+#error "This file must be compiled with -fcf-protection=branch or =none"
+#endif
+
 // Saves what a call must preserve on the current stack, its pointer in *save, and goes on with what
 // was saved at `load`.
 extern "C" void coroutine_switch(void** save, void* load);

@@ -3,6 +3,7 @@
 
 #include "platform/cpu_features.h"
 #include "platform/numa.h"
+#include "platform/processors.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -33,20 +34,25 @@ TEST(cpu_features, equal_what_the_compiler_finds) {
   EXPECT_EQ(cpu_has(0xFFFFFFFF), uint32_t{CPU_SSE2});
 }
 
-TEST(processor_count, follows_the_affinity_of_the_process) {
-  cpu_set_t before, one;
-  ASSERT_EQ(sched_getaffinity(0, sizeof before, &before), 0);
-  detect_cpu_features(0);
-  EXPECT_EQ(logical_processor_count(), CPU_COUNT(&before));
-
-  int cpu = 0;
-  while (!CPU_ISSET(cpu, &before)) ++cpu;
-  CPU_ZERO(&one);
-  CPU_SET(cpu, &one);
+void pin_this_thread() {
+  cpu_set_t one = {};
+  CPU_SET(sched_getcpu(), &one);
   ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
-  detect_cpu_features(0);
-  EXPECT_EQ(logical_processor_count(), 1);
+}
+
+TEST(processor_count, follows_the_affinity_of_the_process) {
+  cpu_set_t before;
+  ASSERT_EQ(sched_getaffinity(0, sizeof before, &before), 0);
+  const unsigned all = CPU_COUNT(&before);
+  std::thread([&] {
+    pin_this_thread();
+    EXPECT_EQ(logical_processor_count(), all);
+  }).join();
+
+  pin_this_thread();
+  EXPECT_EQ(logical_processor_count(), 1u);
   sched_setaffinity(0, sizeof before, &before);
+  EXPECT_EQ(logical_processor_count(), all);
 }
 
 TEST(numa_node, is_chosen_only_on_request) {
@@ -58,12 +64,11 @@ TEST(numa_node, is_chosen_only_on_request) {
 }
 
 TEST(numa_node, has_the_processors_that_the_system_lists) {
-  const cpu_set_t set = parse_processor_list("1-3,8,10-11\n");
-  EXPECT_EQ(CPU_COUNT(&set), 6);
-  for (const int processor : {1, 2, 3, 8, 10, 11}) EXPECT_TRUE(CPU_ISSET(processor, &set));
+  const processor_set set = processor_set::parse("1-3,8,10-11,2000\n");
+  EXPECT_EQ(set.count(), 7u);
+  for (const int processor : {1, 2, 3, 8, 10, 11, 2000}) EXPECT_TRUE(set.has(processor));
 
-  detect_cpu_features(~0u);
-  EXPECT_EQ(processors_near(100000), static_cast<unsigned>(logical_processor_count()));
+  EXPECT_EQ(processor_set::near(100000).count(), logical_processor_count());
 }
 
 }  // namespace

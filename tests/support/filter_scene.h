@@ -47,7 +47,7 @@ class FilterScene {
     if (options.sao) {
       work_ = std::make_unique<PlaneSet>(allocator_);
       work_->allocate(picture->geometry(0), picture->geometry(1));
-      std::copy_n(work_->plane, 3, picture->work);
+      picture->work_place = &*work_;
     }
     for (uint8_t i = 0; i < 3; ++i) {
       references_[i] = std::make_unique<picture_c>(allocator_, static_cast<uint8_t>(i + 1));
@@ -94,7 +94,7 @@ class FilterScene {
                : *reinterpret_cast<const uint16_t*>(sample);
   }
   int work(unsigned plane, int x, int y) const {
-    return get(const_cast<const uint8_t* const(&)[3]>(picture->work), plane, x, y);
+    return get(picture->work_view().origin, plane, x, y);
   }
   int result(unsigned plane, int x, int y) const {
     return get(const_cast<const uint8_t* const(&)[3]>(picture->planes), plane, x, y);
@@ -119,7 +119,8 @@ class FilterScene {
   }
 
   void set_work(unsigned plane, int x, int y, int value) {
-    uint8_t* const sample = picture->work[plane] + picture->geometry(plane).offset(x, y);
+    uint8_t* const sample =
+        picture->work_view().origin[plane] + picture->geometry(plane).offset(x, y);
     if (picture->geometry(plane).bytes_per_sample == 1) {
       *sample = static_cast<uint8_t>(value);
     } else {
