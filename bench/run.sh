@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # bench/run.sh STREAM...: the figures of speed and memory in one run. The kernels against their
-# plain versions and the conversions; then for each stream the levels of vector instructions and the threading modes.
+# plain versions and the conversions; then for each stream the levels of vector instructions, the
+# threading modes and the processor time of playback.
 #
 # Taken from the environment: THREADS, the thread counts to try (all processors); RUNS, of which the
 # median counts (5); COPIES of a stream in a row, so that its start doesn't outweigh the rest (20).
@@ -114,6 +115,19 @@ modes() {
     }'
 }
 
+# The least of the runs, which take turns as above.
+playback() {
+  for ((run = 0; run < ${RUNS:-5}; ++run)); do
+    for mode in 0 1 2; do echo "$mode $("$folder/playback" "$1" $mode)"; done
+  done | awk '
+    !($1 in least) || $2 < least[$1] { least[$1] = $2 }
+    END {
+      printf "processor time of playback, up to 60 pictures at 30 a second: mode 0 %.2f s", least[0]
+      for (mode = 1; mode <= 2; ++mode) printf ", mode %d %.2f s (%.2f times)", mode, least[mode], least[mode] / least[0]
+      print ""
+    }'
+}
+
 echo "$(grep -m 1 'model name' /proc/cpuinfo | sed 's/.*: //'), $processors processors"
 kernels
 conversions
@@ -121,4 +135,5 @@ for stream; do
   printf '\n%s\n' "$(basename "$stream")"
   levels "$stream"
   modes "$stream"
+  playback "$stream"
 done

@@ -103,7 +103,11 @@ std::array<Plane, 3> displayed_planes(const image_buffer_t& image, const sps_t& 
 
 // Hashes cover the whole coded picture, which is larger by the conformance window.
 std::array<Plane, 3> coded_planes(std::array<Plane, 3> planes, const sps_t& sps) {
-  if (!sps.conformance_window_flag) return planes;
+  // A window that would leave nothing isn't applied.
+  if (planes[0].width == sps.pic_width_in_luma_samples &&
+      planes[0].height == sps.pic_height_in_luma_samples) {
+    return planes;
+  }
   for (int i = 0; i < 3; ++i) {
     const unsigned subsampling = i == 0 ? 1 : 2;
     const size_t left = sps.conf_win_left_offset * 2 / subsampling;

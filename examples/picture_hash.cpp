@@ -160,8 +160,7 @@ HashCheck check_picture_hash(const std::array<Plane, 3>& planes, const sei_list_
   HashCheck result = HashCheck::no_hash;
   const uint8_t* position = reinterpret_cast<const uint8_t*>(messages.first);
   for (uint32_t i = 0; i < messages.count; ++i) {
-    sei_message_t message;  // a copy, because the records aren't aligned
-    std::memcpy(&message, position, sizeof message);
+    const auto& message = *reinterpret_cast<const sei_message_t*>(position);
     position += sizeof message + message.payloadSize;
     if (message.payloadType != kPictureHashMessage) continue;
     const HashCheck check = check_message(planes, message);

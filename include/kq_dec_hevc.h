@@ -16,8 +16,10 @@
 
 #if defined(__GNUC__)
 #define KQ_API __attribute__((visibility("default")))
+#define KQ_UNALIGNED __attribute__((packed))
 #else
 #define KQ_API
+#define KQ_UNALIGNED
 #endif
 
 #ifdef __cplusplus
@@ -178,7 +180,7 @@ typedef struct sps_t {
   uint16_t pic_width_in_luma_samples;
   uint16_t pic_height_in_luma_samples;
   uint8_t conformance_window_flag;
-  uint16_t conf_win_left_offset; /* offsets in chroma samples, as coded */
+  uint16_t conf_win_left_offset; /* in chroma samples, as coded; ignored when they leave nothing */
   uint16_t conf_win_right_offset;
   uint16_t conf_win_top_offset;
   uint16_t conf_win_bottom_offset;
@@ -387,9 +389,9 @@ typedef struct slice_segment_header_t {
   int32_t PicOrderCntVal;
 } slice_segment_header_t;
 
-/* Messages of one picture are packed one after another: the next one starts 16 + payloadSize bytes
- * after this one, without alignment. */
-typedef struct sei_message_t {
+/* Messages of one picture are packed one after another, each followed by its payload: the next one
+ * starts 16 + payloadSize bytes after this one, without alignment. */
+typedef struct KQ_UNALIGNED sei_message_t {
   uint32_t payloadType;
   uint32_t payloadSize;
   const uint8_t* payload;
@@ -399,6 +401,9 @@ typedef struct sei_message_t {
 
 enum { KQ_MAX_SLICE_SEGMENTS = 600 };
 
+/* The samples of a skipped picture mean nothing; it has no planes only when its chroma format isn't
+ * 4:2:0 or memory ran out. A picture whose first slice segment was refused has no slice segments,
+ * and the parameter sets of the picture before it. */
 typedef struct picture_info_t {
   const sps_t* sps;
   const pps_t* pps;
@@ -497,18 +502,28 @@ typedef struct input_stream_t input_stream_t;
  *                                                       picture_info_t
  *   "nalu_callback"                                     nal_header_t
  *   "error_callback"                                    kq_error_callback_t
- * pic_decoded_callback and error_callback may run on a worker thread, while another thread is in
- * a call on the stream: from there only its reset and close slots and CTRL_DISCARD may be used. */
+ * The memory functions may be called on worker threads, also between the host's calls, but never
+ * two at a time for one stream. Their blocks need no alignment.
+ *
+ * A callback that is missing counts as answering 1. Feeding pauses after a NAL unit whose last
+ * header or error callback answers other than 0, and after a picture whose pic_output_callback
+ * does, and returns there if the state word has an event. Hosts whose callbacks all answer 0 get
+ * all bytes taken in one call.
+ *
+ * pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker thread, while
+ * another thread is in a call on the stream: from there only its reset and close slots and
+ * CTRL_DISCARD may be used. */
 typedef void* (*kq_resource_function_t)(const char* name);
 typedef uint8_t (*kq_callback_t)(const void* record, void* context);
 typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);
 
 /* Codes of the error callback. */
 enum {
-  KQ_ERROR_DECODING = 0,      /* slice data of a picture is damaged */
-  KQ_ERROR_MEMORY = 1,        /* an allocation failed while a NAL unit was processed */
-  KQ_ERROR_PICTURE_SETUP = 2, /* a picture could not be started */
-  KQ_ERROR_SLICE_HEADER = 3   /* a slice segment was refused */
+  KQ_ERROR_DECODING = 0, /* slice data of a picture is damaged */
+  KQ_ERROR_MEMORY = 1,   /* an allocation failed, for a NAL unit or while a picture was decoded */
+  KQ_ERROR_PICTURE_SETUP =
+      2,                    /* a picture could not be started; it is skipped, with its error mark */
+  KQ_ERROR_SLICE_HEADER = 3 /* a slice segment was refused */
 };
 
 struct input_stream_t {
@@ -523,6 +538,7 @@ struct input_stream_t {
   uint32_t (*control)(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
                       uint32_t data_size);
   uint32_t (*nop_6)(void);
+  /* Drops all pictures, and the parameter sets unless no picture has come to pic_callback yet. */
   void (*reset)(input_stream_t* stream);
   void (*close)(input_stream_t* stream);
   void* unused[4];
@@ -541,13 +557,14 @@ enum {
   CTRL_GET_PICTURE = 0x10007,          /* data: image_buffer_t, also to convert into */
   CTRL_PUT_USER_DATA = 0x10008,        /* data: up to 256 bytes for the next picture fed */
   CTRL_GET_USER_DATA = 0x10009,        /* data: const uint8_t ** */
-  CTRL_DISCARD = 0x1000c,              /* drops all pictures, for seeking */
+  CTRL_DISCARD = 0x1000c, /* drops all pictures, for seeking; those that need them are skipped */
   CTRL_GET_PICTURE_INFO_EX = 0x1000f,
   CTRL_GET_AND_CLEAR_STATE = 0x10010,
   CTRL_GET_PICTURE_GEOMETRY_EX = 0x10014,
   CTRL_GET_USER_DATA_EX = 0x10021,
   CTRL_PUT_USER_DATA_EX = 0x10025,
-  CTRL_SET_INPUT_MODE = 0x10081, /* value: 1 a buffer's end ends a NAL unit, 2 a picture as well */
+  CTRL_SET_INPUT_MODE = 0x10081, /* value: 1 a buffer's end ends a NAL unit, which then needs no
+                                    start code; 2 a picture as well */
   CTRL_SET_DEBLOCKING_MODE = 0x10082,  /* value: 0 off, 1 on, 2 off for non-reference pictures */
   CTRL_SET_SAO_MODE = 0x10083,         /* value: the same */
   CTRL_SET_LOOP_FILTER_MODE = 0x10085, /* value: the same, for both filters */
@@ -563,9 +580,10 @@ enum {
   CTRL_SET_THREADING_MODE = 0x101b7,  /* value: 0 the caller's thread, 1 several pictures at once, 2
                                          one picture at a time, 0xFFFFFFFF automatic */
   CTRL_NOP = 0x10202,
-  CTRL_SET_PICTURE_POOL_SIZE = 0x10302,
-  CTRL_GET_LAST_SEI = 0x10303,       /* data: sei_message_t */
-  CTRL_GET_DEFAULT_CONFIG = 0x300005 /* data: decoder_config_t */
+  CTRL_SET_PICTURE_POOL_SIZE = 0x10302, /* value: pictures to keep; raised when a stream starts or
+                                           changes, and when it can't go on without */
+  CTRL_GET_LAST_SEI = 0x10303,          /* data: sei_message_t */
+  CTRL_GET_DEFAULT_CONFIG = 0x300005    /* data: decoder_config_t */
 };
 
 enum {

@@ -26,6 +26,13 @@ void fill_default_config(decoder_config_t& config) {
   for (const auto& field : kFields) std::memcpy(config.bytes + field.offset, &field.value, 4);
 }
 
+template <class Record>
+uint32_t write_record(void* data, const Record& record) {
+  if (!data) return CONTROL_REFUSED;
+  std::memcpy(data, &record, sizeof record);
+  return CONTROL_DONE;
+}
+
 // Hosts pass the address of a pointer of theirs.
 uint32_t answer(void* data, const void* record) {
   std::memcpy(data, &record, sizeof record);
@@ -99,7 +106,7 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
       }
       return result(set_mode(settings_.threading_mode, value));
     case CTRL_SET_PICTURE_POOL_SIZE:
-      settings_.picture_pool_size = static_cast<uint8_t>(value);
+      decoder_->set_picture_pool_size(static_cast<uint8_t>(value));
       return CONTROL_DONE;
     case CTRL_NOP:
       return CONTROL_DONE;
@@ -115,7 +122,7 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
       return CONTROL_DONE;
 
     default:
-      return data ? query(code, data, data_size) : CONTROL_REFUSED;
+      return query(code, data, data_size);
   }
 }
 
@@ -125,7 +132,7 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
   const pps_t* pps = picture ? picture->pps : last_pps_.get();
   const vps_t* vps = picture ? picture->vps : last_vps_.get();
   sei_list_t messages = {};
-  const bool has_pointer_slot = data_size >= sizeof(void*);
+  const bool has_pointer_slot = data && data_size >= sizeof(void*);
 
   switch (code) {
     case CTRL_GET_VPS:
@@ -149,8 +156,8 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
       return answer(data, &coding_info_);
 
     case CTRL_GET_PICTURE: {
+      if (!picture || !data) return CONTROL_REFUSED;
       auto& image = *static_cast<image_buffer_t*>(data);
-      if (!picture) return CONTROL_REFUSED;
       const bool done = image.fourcc ? convert(image, *picture) == conv_result::converted
                                      : show_planes(*picture, image);
       return done ? CONTROL_DONE : CONTROL_REFUSED;
@@ -163,12 +170,10 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
 
     case CTRL_GET_SEI_MESSAGES:
       if (!picture || !held_picture_->sei.get(messages)) return CONTROL_NOT_FOUND;
-      std::memcpy(data, &messages, sizeof messages);
-      return CONTROL_DONE;
+      return write_record(data, messages);
     case CTRL_GET_LAST_SEI:
       if (!has_last_sei_) return CONTROL_NOT_FOUND;
-      std::memcpy(data, &last_sei_, sizeof last_sei_);
-      return CONTROL_DONE;
+      return write_record(data, last_sei_);
 
     default:
       return CONTROL_REFUSED;
@@ -178,7 +183,9 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
 // Data can be had once; the bytes stay where they are for as long as the picture is held.
 uint32_t hevc_dec_wrapper::get_user_data(unsigned ring, void* data) {
   user_data_t& item = held_picture_->user_data[ring];
-  if (std::exchange(item.size, 0) == 0) return CONTROL_NOT_FOUND;
+  if (item.size == 0) return CONTROL_NOT_FOUND;
+  if (!data) return CONTROL_REFUSED;
+  item.size = 0;
   return answer(data, item.data);
 }
 

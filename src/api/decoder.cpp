@@ -33,31 +33,36 @@ stream_decoder::~stream_decoder() { allocator_.destroy(engine_); }
 // ---- The byte stream ----
 
 uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& state_word) {
-  static constexpr uint8_t kStartCode[3] = {0, 0, 1};
   const bool ends = !data || size == 0;
   if (ends) {
     data = kStartCode;
     size = sizeof(kStartCode);
+    stop_ = true;  // one picture a call from here on
   }
   const uint8_t* cursor = data;
   const uint8_t* const end = data + size;
-  stop_ = delivered_ = finished_in_call_ = false;
-  while (!stop_ && !delivered_ && cursor < end && acquire_next()) {
+  const bool end_completes = !ends && settings_.input_mode != 0;
+  if (end_completes) extractor_.start_of_buffer(data, end);
+  output_ends_call_ = finished_in_call_ = false;
+  for (bool stop = false; !stop && cursor < end && acquire_next();) {
     try {
       const uint8_t* const before = cursor;
-      bool complete = extractor_.feed(cursor, end);
+      const bool complete =
+          extractor_.feed(cursor, end) || (end_completes && extractor_.end_of_buffer());
       position_ += static_cast<uint32_t>(cursor - before);
-      if (!complete && !ends && settings_.input_mode != 0 && cursor == end) {
-        complete = extractor_.end_of_buffer();
-      }
       if (!complete) break;
-      if (extractor_.size() > 0) process_nal_unit(state_word);
+      if (extractor_.size() > 0) {
+        process_nal_unit(state_word);
+        stop = stop_;
+      }
     } catch (const std::bad_alloc&) {
       lose_nal_unit();
     }
     extractor_.end_nal_unit();
     nal_position_ = position_;
-    if (!delivered_) deliver_output();
+    deliver_output();
+    stop |= output_ends_call_;
+    if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
   }
   if (!ends && cursor == end && settings_.input_mode == 2) end_access_unit();
   if (report_memory_failure()) state_word |= KQ_STATE_ERROR;

@@ -18,14 +18,14 @@ struct decoder_settings_t {
   bool output_order = false;
   uint32_t mv_precision_mode = 0;
   uint8_t temporal_layers = 7;
-  uint8_t picture_pool_size = 0;  // 0: as the stream needs
   uint8_t skip_mode = 0;
   uint32_t skip_interval = 1;
   bool decoding_enabled = false;
 };
 
-// Where the decoder's events go. A non-zero answer ends the decode call after the NAL unit.
-// pic_decoded and error with code 0 may come from worker threads.
+// Where the decoder's events go. A non-zero answer of pic_output, or of the last callback that a
+// NAL unit has for its headers or errors, ends the decode call after it. pic_decoded and error with
+// code 0 may come from worker threads.
 class i_dec_callbacks {
  public:
   virtual uint8_t sps(const sps_t& record) = 0;
@@ -60,11 +60,15 @@ class decoder_c {
   // Returns true while more pictures wait for output.
   virtual bool flush(bool discard) = 0;
 
-  // Back to the state after creation: no pictures, no parameter sets.
+  // Back to the state after creation: no pictures, and no parameter sets unless no picture was
+  // handed over yet.
   virtual void reset() = 0;
 
   // Attaches data to the next picture that starts; ring 0 or 1. False when the ring is full.
   virtual bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) = 0;
+
+  // Holds until a stream starts or changes, and needs more.
+  virtual void set_picture_pool_size(unsigned size) = 0;
 
   // The engine's workers, for plain tasks; null without engine or workers. Good until the next call
   // of decode, flush or reset, which may change the engine.

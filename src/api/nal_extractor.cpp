@@ -83,6 +83,11 @@ void nal_extractor_t::complete() {
   complete_ = true;
 }
 
+void nal_extractor_t::start_of_buffer(const uint8_t* data, const uint8_t* end) {
+  if (started_) return;
+  started_ = std::search(data, end, std::begin(kStartCode), std::end(kStartCode)) == end;
+}
+
 bool nal_extractor_t::end_of_buffer() {
   zeros_ = 0;
   if (started_ && size_ > 0) complete();

@@ -7,6 +7,8 @@
 
 namespace dec_hevc_core {
 
+inline constexpr uint8_t kStartCode[] = {0, 0, 1};
+
 class nal_extractor_t {
  public:
   explicit nal_extractor_t(const CExtAllacator& allocator)
@@ -17,6 +19,8 @@ class nal_extractor_t {
   // a row. Throws std::bad_alloc, and has then dropped the NAL unit.
   bool feed(const uint8_t*& cursor, const uint8_t* end);
 
+  // For a buffer whose end ends a NAL unit: if it has no start code, it is one all the same.
+  void start_of_buffer(const uint8_t* data, const uint8_t* end);
   // The bytes fed so far end the NAL unit, and the next byte begins another even without a start
   // code. False when there is none.
   bool end_of_buffer();

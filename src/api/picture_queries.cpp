@@ -1,6 +1,5 @@
 #include "api/picture_queries.h"
 
-#include <cstring>
 #include <iterator>
 #include <numeric>
 
@@ -127,7 +126,7 @@ picture_coding_info_t describe_coding(const picture_info_t& picture, const sei_l
 bool find_sei_message(const sei_list_t& messages, uint32_t payload_type, sei_message_t& found) {
   auto* next = reinterpret_cast<const uint8_t*>(messages.first);
   for (uint32_t i = 0; i < messages.count; ++i) {
-    std::memcpy(&found, next, sizeof found);  // the list is packed without alignment
+    found = *reinterpret_cast<const sei_message_t*>(next);
     if (found.payloadType == payload_type) return true;
     next += sizeof found + found.payloadSize;
   }

@@ -45,7 +45,9 @@ unsigned stream_decoder::pictures_at_once() const {
 
 void stream_decoder::process_slice_segment(bit_reader_t& reader) {
   slice_parse_context_t context;
-  if (current_) {
+  // The further segments of a picture that has none yet go nowhere.
+  const bool current_is_refused = current_ && current_->segments.count() == 0;
+  if (current_ && !current_is_refused) {
     context.vps = current_->vps;
     context.sps = current_->sps;
     context.pps = current_->pps;
@@ -57,36 +59,51 @@ void stream_decoder::process_slice_segment(bit_reader_t& reader) {
   const bool usable = parse_slice_segment_header(header_, reader, vps_store_, sps_store_,
                                                  pps_store_, context, active) &&
                       reader.byte_position() < reader.size();
-  if (!usable) {
-    // The host's data for this picture must not go to the next.
-    if (header_.first_slice_segment_in_pic_flag) user_data_.attach(nullptr, true, nal_position_);
-    refuse_slice_segment();
-  }
+  // What a refused segment leaves out of a picture is found when that is decoded.
+  if (!usable) stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
   stop_ = callbacks_.slice_header(header_) != 0;
-  if (!usable) return;
 
   if (header_.first_slice_segment_in_pic_flag) {
+    if (!usable) return start_refused_picture();
     start_picture(active);
+  } else if (!usable || current_is_refused) {
+    return;
   } else if (current_ && header_.PicOrderCntVal != current_->PicOrderCntVal) {
     lose_picture();
   }
   add_segment(reader);
 }
 
-// What the segment leaves out of a picture is found when that is decoded.
-void stream_decoder::refuse_slice_segment() {
-  if (header_.first_slice_segment_in_pic_flag) lose_picture();
-  stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
+// A picture whose first segment is refused goes its way without any, so that a host that counts
+// pictures stays in step. It has the parameter sets of the picture before; without one, it is lost.
+void stream_decoder::start_refused_picture() {
+  stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
+  // The host's data for this picture must not go to the next.
+  user_data_.attach(nullptr, true, nal_position_);
+  picture_c* const predecessor = current_;
+  const picture_c* const before =
+      predecessor || next_is_first_ ? predecessor : dpb_.latest_reference();
+  if (!before || !next_) return lose_picture();
+
+  lose_sequence();
+  next_->bind(*before->vps, *before->sps, *before->pps);
+  next_->PicOrderCntVal = next_->info.PicOrderCntVal = header_.PicOrderCntVal;
+  if (predecessor) finish_picture(next_);
+  make_next_current();
+  if (predecessor) submit_picture(*predecessor);
 }
 
 // The access unit's picture can't be started. Whatever else came for it must not go to another.
 void stream_decoder::lose_picture() {
   picture_lost_ = true;
   if (next_) next_->sei.clear();
-  if (starts_sequence()) {
-    sequence_lost_ = true;
-    header_.prevTid0Pic = 0;
-  }
+  lose_sequence();
+}
+
+void stream_decoder::lose_sequence() {
+  if (!starts_sequence()) return;
+  sequence_lost_ = true;
+  header_.prevTid0Pic = 0;
 }
 
 bool stream_decoder::starts_sequence() const {
@@ -122,32 +139,46 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
   }
 
   picture_c* const predecessor = current_;
-  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once(),
-                 settings_.picture_pool_size);
+  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
   if (predecessor) finish_picture(&picture);
   dpb_.start_references(picture, header_);
-  current_ = next_;
-  next_ = nullptr;
-  ++decode_counter_;
+  make_next_current();
   if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
   trailing_pictures_ += type < NAL_RADL_N;
-  next_is_first_ = picture_lost_ = sequence_lost_ = false;
+  next_is_first_ = sequence_lost_ = false;
   if (is_irap(type)) {
+    last_irap_.after_discard = std::exchange(after_discard_, false);
     last_irap_.no_rasl_output = picture.has_state(PICTURE_NO_RASL_OUTPUT);
     last_irap_.PicOrderCntVal = picture.PicOrderCntVal;
   }
   user_data_.attach(picture.user_data, header_.slice_type == KQ_SLICE_B, nal_position_);
   if (!predecessor) return;
+  predecessor->output_rule.has_successor = true;
   predecessor->output_rule.references = static_cast<uint8_t>(dpb_.reference_count());
   submit_picture(*predecessor);
+}
+
+void stream_decoder::make_next_current() {
+  current_ = std::exchange(next_, nullptr);
+  ++decode_counter_;
+  picture_lost_ = false;
 }
 
 void stream_decoder::add_segment(const bit_reader_t& reader) {
   Segment* const segment = current_ && !picture_lost_
                                ? current_->segments.add_segment(*current_, header_, reader)
                                : nullptr;
-  if (!segment) return refuse_slice_segment();
-  dpb_.build_ref_pic_lists(*segment);
+  if (!segment) {
+    if (header_.first_slice_segment_in_pic_flag) lose_sequence();
+    stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
+    return;
+  }
+  if (!dpb_.build_ref_pic_lists(*segment)) {
+    // It is no damage when decoding has started behind the references.
+    const bool is_sound = after_discard_ || is_dropped_rasl(*current_) ||
+                          (last_irap_.after_discard && is_rasl(nal_header_.nal_unit_type));
+    current_->set_state(is_sound ? PICTURE_NOT_DECODED : PICTURE_ERROR);
+  }
   current_->info.slice_segment[current_->info.num_slice_segments++] = &segment->header;
 }
 
@@ -158,7 +189,7 @@ void stream_decoder::finish_picture(const picture_c* successor) {
   ++skip_counter_;
   if (picture.segments.count() == 0) {
     skip_counter_ = 0;
-    picture.set_state(PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
   } else {
     const unsigned type = picture.segments[0].header.nal_header.nal_unit_type;
     picture.info.non_reference =
@@ -167,6 +198,7 @@ void stream_decoder::finish_picture(const picture_c* successor) {
     picture.output_rule.takes_a_place =
         !picture.has_state(PICTURE_NOT_OUTPUT) && !is_dropped_rasl(picture);
     if (!is_decoded(picture)) picture.set_state(PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    dpb_.mark_reference(picture);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
@@ -177,10 +209,8 @@ void stream_decoder::finish_picture(const picture_c* successor) {
   rule.max_reorder = picture.sps->sps_max_num_reorder_pics[layer];
   rule.max_buffering = picture.sps->sps_max_dec_pic_buffering[layer];
   rule.by_order_count = settings_.output_order;
-  rule.has_successor = successor != nullptr;
   rule.successor_drops_prior = successor && successor->has_state(PICTURE_NO_OUTPUT_OF_PRIOR);
   rule.successor_outputs_prior = successor && successor->has_state(PICTURE_OUTPUTS_PRIOR);
-  dpb_.mark_reference(picture);
 }
 
 bool stream_decoder::is_dropped_rasl(const picture_c& picture) const {
@@ -225,25 +255,32 @@ bool stream_decoder::is_decoded(const picture_c& picture) const {
 // Passes a settled picture on. Those that aren't decoded need no engine, but keep their place among
 // the others.
 void stream_decoder::submit_picture(picture_c& picture) {
-  if (!picture.has_state(PICTURE_NOT_DECODED)) {
-    try {
-      prepare_decoding(picture);
-    } catch (const std::bad_alloc&) {
-      picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
-      callbacks_.error(KQ_ERROR_PICTURE_SETUP);
-      memory_failed_ = true;
-    }
-  }
+  prepare_picture(picture);
   picture.info.not_output = picture.has_state(PICTURE_NOT_OUTPUT);
-  finished_in_call_ = true;
+  picture.info.decoding_error = picture.has_state(PICTURE_ERROR);
+  finished_in_call_ = has_handed_over_ = true;
   callbacks_.pic(picture);
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
+}
+
+// Skipped pictures have planes like all others, but for those of a format that is never decoded.
+void stream_decoder::prepare_picture(picture_c& picture) {
+  if (picture.sps->chroma_format_idc != 1) return;
+  bool has_new_planes = false;
+  try {
+    has_new_planes = picture.begin();
+    if (!picture.has_state(PICTURE_NOT_DECODED)) prepare_decoding(picture);
+  } catch (const std::bad_alloc&) {
+    picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    if (!picture.has_planes()) callbacks_.error(KQ_ERROR_PICTURE_SETUP);
+    memory_failed_ = true;
+  }
+  if (has_new_planes && picture.has_state(PICTURE_NOT_DECODED)) picture.blank();
 }
 
 void stream_decoder::prepare_decoding(picture_c& picture) {
   const sps_t& sps = *picture.sps;
   const engine_partitioning partitioning = partitioning_of(*picture.pps);
-  picture.begin();
   picture.segments.update(sps, tiles_of(*picture.pps));
   if (partitioning == partition_wavefronts) {
     // What a row hands on that fails before its second CTB.
@@ -297,7 +334,7 @@ void stream_decoder::end_access_unit() {
   }
   finish_current();
   if (engine_) engine_->wait_idle();
-  if (!delivered_) deliver_output();
+  deliver_output();
 }
 
 void stream_decoder::finish_current() {
@@ -310,13 +347,16 @@ void stream_decoder::finish_current() {
 // ---- To the host ----
 
 // Sees to it that a picture is there for the next slice, as far as memory allows. False when a
-// picture had to be output first, because all others are busy.
+// picture had to be output first, because all others are busy, and that ends the call.
 bool stream_decoder::acquire_next() {
   try {
     while (!next_) {
       next_ = dpb_.get_free_picture(decode_counter_, false);
       if (next_) break;
-      if (deliver_output()) return false;
+      if (deliver_output()) {
+        if (output_ends_call_) return false;
+        continue;
+      }
       if (engine_ && engine_->wait_picture()) continue;
       next_ = dpb_.get_free_picture(decode_counter_, true);
       break;
@@ -327,11 +367,14 @@ bool stream_decoder::acquire_next() {
   return true;
 }
 
+// Outputs a picture, if one is ready and the call isn't to end with an earlier one. A host that
+// ends the call at its NAL units, as one without callbacks does, looks for its pictures between
+// calls.
 bool stream_decoder::deliver_output() {
+  if (output_ends_call_) return false;
   while (picture_c* picture = dpb_.pop_output()) {
     if (!picture->has_state(PICTURE_NOT_OUTPUT)) {
-      delivered_ = true;
-      callbacks_.pic_output(*picture);
+      output_ends_call_ = callbacks_.pic_output(*picture) != 0 || stop_;
       return true;
     }
     callbacks_.pic_skipped(*picture);
@@ -356,9 +399,11 @@ bool stream_decoder::flush(bool discard) {
   report_memory_failure();
   if (discard) {
     dpb_.drop_all();
+    after_discard_ = true;
     return false;
   }
   dpb_.output_all_waiting(settings_.output_order);
+  output_ends_call_ = false;
   deliver_output();
   return dpb_.output_waits();
 }
@@ -367,7 +412,7 @@ void stream_decoder::reset() {
   // The host hears no more of a picture that is only parsed.
   if (current_) std::exchange(current_, nullptr)->release();
   flush(true);
-  const bool has_decoded = engine_ != nullptr;
+  after_discard_ = false;
   allocator_.destroy(engine_);
   engine_ = nullptr;
   dpb_.clear();
@@ -375,8 +420,8 @@ void stream_decoder::reset() {
   position_ = nal_position_ = 0;
   last_irap_ = {};
   header_ = {};
-  // A host that has only looked at headers so far goes on with them.
-  if (!has_decoded) return;
+  // A host that has only looked at the first headers goes on with them.
+  if (!std::exchange(has_handed_over_, false)) return;
   vps_store_.reset();
   sps_store_.reset();
   pps_store_.reset();

@@ -16,27 +16,29 @@ struct callback_frame_t {
 };
 thread_local const callback_frame_t* current_callback = nullptr;
 
-hevc_dec_wrapper& wrapper_of(input_stream_t* stream) {
-  return *static_cast<hevc_dec_wrapper*>(stream->decoder);
+hevc_dec_wrapper* wrapper_of(input_stream_t* stream) {
+  return static_cast<hevc_dec_wrapper*>(stream->decoder);
 }
 
 uint32_t stream_nop() { return 0; }
 
 uint32_t stream_copy_bytes(input_stream_t* stream, const uint8_t* data, uint32_t size) {
-  hevc_dec_wrapper& wrapper = wrapper_of(stream);
-  return wrapper.call(data ? size : 1, [&] { return wrapper.feed(data, size); });
+  hevc_dec_wrapper* const wrapper = wrapper_of(stream);
+  if (!wrapper) return 0;
+  return wrapper->call(data ? size : 1, [&] { return wrapper->feed(data, size); });
 }
 
 uint32_t stream_control(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
                         uint32_t data_size) {
-  hevc_dec_wrapper& wrapper = wrapper_of(stream);
-  return wrapper.call(CONTROL_REFUSED,
-                      [&] { return wrapper.control(value, code, data, data_size); });
+  hevc_dec_wrapper* const wrapper = wrapper_of(stream);
+  if (!wrapper) return CONTROL_REFUSED;
+  return wrapper->call(CONTROL_REFUSED,
+                       [&] { return wrapper->control(value, code, data, data_size); });
 }
 
 void stream_request(input_stream_t* stream, uint32_t request) {
-  hevc_dec_wrapper& wrapper = wrapper_of(stream);
-  wrapper.call(CONTROL_REFUSED, [&] { return wrapper.request(request); });
+  hevc_dec_wrapper* const wrapper = wrapper_of(stream);
+  if (wrapper) wrapper->call(CONTROL_REFUSED, [&] { return wrapper->request(request); });
 }
 
 void stream_reset(input_stream_t* stream) {
@@ -253,6 +255,9 @@ uint8_t hevc_dec_wrapper::sei(const sei_message_t& message) {
 }
 
 uint8_t hevc_dec_wrapper::slice_header(const slice_segment_header_t& header) {
+  last_vps_.follow();
+  last_sps_.follow();
+  last_pps_.follow();
   return notify(callbacks_.slice_header, &header);
 }
 

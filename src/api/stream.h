@@ -3,10 +3,10 @@
 // what it may ask about between two calls.
 
 #include <atomic>
-#include <cstddef>
 #include <cstring>
 
 #include "api/decoder.h"
+#include "api/last_seen.h"
 #include "api/picture_converter.h"
 
 namespace dec_hevc_core {
@@ -28,23 +28,6 @@ uint32_t stream_convert_image(input_stream_t* stream, const image_buffer_t* imag
 struct host_callbacks_t {
   kq_callback_t sps, pps, vps, sei, slice_header, pic, pic_decoded, pic_output, pic_skipped, nalu;
   kq_error_callback_t error;
-};
-
-// A copy of the parameter set that the host was last told of, for queries while no picture is held:
-// the decoder may replace its own record at any time. The library's bookkeeping, which other
-// threads change and which starts at CodedSize, stays behind.
-template <class T, size_t CodedSize>
-class last_seen_t {
- public:
-  void keep(const T& record) {
-    std::memcpy(&record_, &record, CodedSize);
-    seen_ = true;
-  }
-  const T* get() const { return seen_ ? &record_ : nullptr; }
-
- private:
-  T record_ = {};
-  bool seen_ = false;
 };
 
 // The host may call any slot from inside a callback. What would pull the decoder from under itself
@@ -114,9 +97,9 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   bool memory_error_ = false;  // reported while the host has no error callback
 
   picture_c* held_picture_ = nullptr;  // the picture output last, until the next feed
-  last_seen_t<sps_t, offsetof(sps_t, sequence_number)> last_sps_;
-  last_seen_t<pps_t, offsetof(pps_t, sps_sequence_number)> last_pps_;
-  last_seen_t<vps_t, offsetof(vps_t, sequence_number)> last_vps_;
+  last_seen_t<sps_t> last_sps_;
+  last_seen_t<pps_t> last_pps_;
+  last_seen_t<vps_t> last_vps_;
   bool has_last_sei_ = false;
   sei_message_t last_sei_ = {};
   aligned_buffer_c last_sei_payload_;

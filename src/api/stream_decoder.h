@@ -24,6 +24,7 @@ class stream_decoder final : public decoder_c, private picture_sink {
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
     return user_data_.push(ring, data, size, position_);
   }
+  void set_picture_pool_size(unsigned size) override { dpb_.set_pool_size(size); }
   SharedThreadPool* get_thread_pool() override {
     return engine_ ? engine_->get_thread_pool() : nullptr;
   }
@@ -36,14 +37,17 @@ class stream_decoder final : public decoder_c, private picture_sink {
   void lose_nal_unit();
   void process_sei(bit_reader_t& reader, picture_c& picture);
   void process_slice_segment(bit_reader_t& reader);
-  void refuse_slice_segment();
+  void start_refused_picture();
   void lose_picture();
+  void lose_sequence();
   bool starts_sequence() const;
   void start_picture(const active_parameter_sets_t& active);
+  void make_next_current();
   void add_segment(const bit_reader_t& reader);
 
   void finish_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
+  void prepare_picture(picture_c& picture);
   void prepare_decoding(picture_c& picture);
   bool is_dropped_rasl(const picture_c& picture) const;
   bool is_decoded(const picture_c& picture) const;
@@ -85,12 +89,15 @@ class stream_decoder final : public decoder_c, private picture_sink {
   bool next_is_first_ = true;       // after a start, a flush or an end of sequence
   bool picture_lost_ = false;       // the latest access unit's: its first segment wasn't taken
   bool sequence_lost_ = false;      // nor was the picture that should have started the sequence
+  bool after_discard_ = false;      // and before the next IRAP picture: references are missing
+  bool has_handed_over_ = false;    // a picture, since the last reset
   uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
   uint32_t decode_counter_ = 0;
   uint32_t skip_counter_ = 0;  // pictures handed over, for SKIP_BY_INTERVAL
 
   struct {
     bool no_rasl_output = false;
+    bool after_discard = false;
     int32_t PicOrderCntVal = 0;
   } last_irap_;
 
@@ -98,10 +105,10 @@ class stream_decoder final : public decoder_c, private picture_sink {
   unsigned engine_threads_ = 0;
   unsigned engine_pictures_ = 0;
 
-  uint64_t position_ = 0;      // bytes fed
-  uint64_t nal_position_ = 0;  // and of those, up to the end of the last complete NAL unit
-  bool stop_ = false;          // the latest callback wants the decode call to end
-  bool delivered_ = false;     // this call has output a picture
+  uint64_t position_ = 0;          // bytes fed
+  uint64_t nal_position_ = 0;      // and of those, up to the end of the last complete NAL unit
+  bool stop_ = false;              // the latest callback wants the decode call to end
+  bool output_ends_call_ = false;  // the host is to see its picture before another replaces it
   bool finished_in_call_ = false;
   std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too
 };

@@ -45,9 +45,17 @@ template <class S>
   }
 }
 
-// Drops fractions for the sake of speed, as the host has asked.
-mv_t coarsen_vector(mv_t mv, unsigned mv_precision_mode) {
+// Drops fractions for the sake of speed, as the host has asked. A vector that points far outside
+// the picture is first brought near it, and so has no fraction in that direction.
+mv_t coarsen_vector(const prediction_t& block, mv_t mv, const sps_t& sps,
+                    unsigned mv_precision_mode) {
   constexpr int kFraction = 3;
+  const auto clamped = [&](int component, int position, int picture_size) {
+    return static_cast<int16_t>(std::clamp(component, -(position + sps.CtbSizeY + 7) * 4,
+                                           (picture_size - position + 7) * 4));
+  };
+  mv = {clamped(mv.x, block.x, sps.pic_width_in_luma_samples),
+        clamped(mv.y, block.y, sps.pic_height_in_luma_samples)};
   const bool x = mv_precision_mode == 2;
   const bool y = x || (mv_precision_mode == 1 && (mv.x & kFraction));
   return {static_cast<int16_t>(x ? mv.x & ~kFraction : mv.x),
@@ -208,8 +216,9 @@ void inter_prediction::start(const CtuContext& ctu, const pu_motion_t& motion, i
     if (index >= segment.num_ref_idx[list]) raise_syntax_error();
     reference_t& reference = block.reference[i];
     reference.picture = segment.RefPicList[list][index];
-    reference.mv =
-        mv_precision_mode ? coarsen_vector(motion.mv[list], mv_precision_mode) : motion.mv[list];
+    reference.mv = mv_precision_mode
+                       ? coarsen_vector(block, motion.mv[list], ctu.sps, mv_precision_mode)
+                       : motion.mv[list];
     reference.beyond_margins = reaches_beyond_margins(block, reference.mv, ctu.sps);
     reference.weights = segment.header.pred_weight_table[list][index];
     if (!reference.picture) return ctu.picture.set_state(PICTURE_ERROR);

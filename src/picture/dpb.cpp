@@ -51,31 +51,32 @@ dpb_c::dpb_c(const CExtAllacator& allocator) : allocator_(allocator) {}
 
 dpb_c::~dpb_c() { clear(); }
 
-void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures,
-                      unsigned min_size) {
+void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures) {
   const unsigned latency = static_cast<unsigned>(std::min<uint64_t>(
       kMaxPictures, uint64_t{sps.sps_max_num_reorder_pics[layer]} + sps.sps_max_latency[layer]));
   const unsigned extra = parallel_pictures > latency ? parallel_pictures - latency : 1;
   const unsigned buffering =
       std::max<unsigned>(max_dpb_size(sps), sps.sps_max_dec_pic_buffering[layer]);
-  set_pool_size(std::max({pool_size_, latency + extra + buffering + 3, min_size}));
+  const unsigned needed = latency + extra + buffering + 3;
+  if (std::exchange(needed_size_, needed) != needed) set_pool_size(std::max(pool_size_, needed));
 }
 
 picture_c* dpb_c::get_free_picture(uint32_t decode_number, bool grow) {
   const std::lock_guard guard(lock_);
-  picture_c* free = nullptr;
-  for (unsigned i = 0; i < pool_count_ && !free; ++i) {
-    if (pool_[i]->reference_count.load(std::memory_order_acquire) == 0) free = pool_[i];
+  const auto is_free = [](const picture_c* picture) {
+    return !picture || picture->reference_count.load(std::memory_order_acquire) == 0;
+  };
+  const unsigned index = std::find_if(pool_.begin(), pool_.end(), is_free) - pool_.begin();
+  if (grow && index >= pool_size_) set_pool_size(index + 1);
+  for (unsigned i = pool_size_; i < kMaxPictures; ++i) {
+    if (is_free(pool_[i])) allocator_.destroy(std::exchange(pool_[i], nullptr));
   }
-  if (!free) {
-    if (grow && pool_count_ >= pool_size_) set_pool_size(pool_count_ + 1);
-    if (pool_count_ >= pool_size_) return nullptr;
-    free = allocator_.create<picture_c>(allocator_, static_cast<uint8_t>(pool_count_));
-    pool_[pool_count_++] = free;
-  }
-  free->recycle(decode_number);
-  free->add_ref();
-  return free;
+  if (index >= pool_size_) return nullptr;
+  picture_c*& picture = pool_[index];
+  if (!picture) picture = allocator_.create<picture_c>(allocator_, static_cast<uint8_t>(index));
+  picture->recycle(decode_number);
+  picture->add_ref();
+  return picture;
 }
 
 void dpb_c::mark_reference(picture_c& picture) {
@@ -145,9 +146,9 @@ void dpb_c::start_references(picture_c& current, const slice_segment_header_t& h
   }
 }
 
-void dpb_c::build_ref_pic_lists(Segment& segment) const {
+bool dpb_c::build_ref_pic_lists(Segment& segment) const {
   const slice_segment_header_t& header = segment.header;
-  if (segment.is_intra()) return;
+  if (segment.is_intra()) return true;
   bool complete = !candidates_.incomplete;
   segment.num_ref_idx[0] = header.num_ref_idx_l0_active;
   segment.num_ref_idx[1] = segment.is_b() ? header.num_ref_idx_l1_active : 0;
@@ -168,7 +169,8 @@ void dpb_c::build_ref_pic_lists(Segment& segment) const {
       segment.ref_is_long_term[list][i] = candidates_.long_term[list][from];
     }
   }
-  if (!complete) segment.picture->set_state(PICTURE_ERROR);
+  return complete &&
+         header.collocated_ref_idx < segment.num_ref_idx[!header.collocated_from_l0_flag];
 }
 
 picture_c* dpb_c::pop_output() {
@@ -215,7 +217,8 @@ void dpb_c::insert_decoded(picture_c& picture) {
   };
   const auto bump = [&] { output_.push(take_next_waiting(rule.by_order_count)); };
 
-  waiting_.push(&picture);
+  // A picture without a segment has no order count to wait for.
+  (picture.segments.count() ? waiting_ : output_).push(&picture);
   while (count_for_output() > rule.max_reorder) bump();
   // Pictures that aren't for output keep their place in the order, but must not fill the pool while
   // none for output comes.
@@ -242,12 +245,12 @@ void dpb_c::drop_all() {
   while (waiting_.size()) waiting_.remove(0)->release();
   while (output_.size()) output_.remove(0)->release();
   while (references_.size()) references_.remove(0)->release();
+  needed_size_ = 0;
 }
 
 void dpb_c::clear() {
   drop_all();
-  for (unsigned i = 0; i < pool_count_; ++i) allocator_.destroy(pool_[i]);
-  pool_count_ = 0;
+  for (picture_c*& picture : pool_) allocator_.destroy(std::exchange(picture, nullptr));
 }
 
 }  // namespace dec_hevc_core

@@ -34,8 +34,11 @@ class dpb_c {
 
   // ---- Host thread ----
 
-  // Sizes the pool for a stream, of which `layer` is the highest one decoded. It never shrinks.
-  void configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures, unsigned min_size);
+  // When a stream starts or changes, makes the pool large enough for it; `layer` is the highest one
+  // decoded.
+  void configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures);
+  // The pictures beyond the size go as they become free.
+  void set_pool_size(unsigned size) { pool_size_ = std::clamp(size, 1u, kMaxPictures); }
 
   // A clean picture with one reference, or null while all are busy. `grow` adds one to the pool
   // when nothing could ever become free.
@@ -46,8 +49,11 @@ class dpb_c {
   // `current` has started: of all references those stay that its reference picture set names.
   void start_references(picture_c& current, const slice_segment_header_t& header);
   unsigned reference_count() const { return references_.size(); }
-  // Fills the lists of a segment of the current picture.
-  void build_ref_pic_lists(Segment& segment) const;
+  const picture_c* latest_reference() const {
+    return references_.size() ? references_[references_.size() - 1] : nullptr;
+  }
+  // Fills the lists of a segment of the current picture; false when a reference is missing.
+  bool build_ref_pic_lists(Segment& segment) const;
 
   // The next picture to leave, whose reference passes to the caller; null when there is none.
   picture_c* pop_output();
@@ -65,12 +71,10 @@ class dpb_c {
   picture_c* take_next_waiting(bool by_order_count);
   bool is_full_after(const picture_c& picture) const;
 
-  void set_pool_size(unsigned size) { pool_size_ = std::clamp(size, 1u, kMaxPictures); }
-
   CExtAllacator allocator_;
   unsigned pool_size_ = 1;
-  unsigned pool_count_ = 0;
-  std::array<picture_c*, kMaxPictures> pool_{};
+  unsigned needed_size_ = 0;                     // by the stream that is being decoded
+  std::array<picture_c*, kMaxPictures> pool_{};  // made when first needed
 
   picture_list references_;
   // Candidates for the lists of the current picture, in the initial order of list 0 and 1.

@@ -90,11 +90,25 @@ void picture_c::bind(const vps_t& new_vps, const sps_t& new_sps, const pps_t& ne
   hold_parameter_sets(&new_vps, &new_sps, &new_pps);
 }
 
-void picture_c::begin() {
-  allocate(*sps);
+bool picture_c::begin() {
+  const bool is_new = allocate(*sps);
   for (unsigned plane = 0; plane < 3; ++plane) {
     info.plane[plane] = planes[plane];
     info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
+  }
+  return is_new;
+}
+
+void picture_c::blank() {
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    const plane_geometry_t& sizes = geometry(plane);
+    uint8_t* const first = planes[plane] - origin(sizes);
+    if (sizes.bytes_per_sample == 1) {
+      std::fill_n(first, sizes.plane_bytes, uint8_t{128});
+    } else {
+      std::fill_n(reinterpret_cast<uint16_t*>(first), sizes.plane_bytes / 2,
+                  static_cast<uint16_t>(1 << (sizes.bit_depth - 1)));
+    }
   }
 }
 
@@ -117,15 +131,16 @@ bool picture_c::predicts_from(const picture_c& reference) const {
   return false;
 }
 
-void picture_c::allocate(const sps_t& record) {
+bool picture_c::allocate(const sps_t& record) {
   const unsigned width = record.pic_width_in_luma_samples;
   const unsigned height = record.pic_height_in_luma_samples;
   const plane_geometry_t luma = plane_geometry(width, height, kLumaMargin, record.BitDepthY);
   const plane_geometry_t chroma =
       plane_geometry(width / 2, height / 2, kLumaMargin / 2, record.BitDepthC);
   if (has_planes() && luma == geometry_[0] && chroma == geometry_[1] &&
-      record.CtbLog2SizeY == ctb_log2_size_)
-    return;
+      record.CtbLog2SizeY == ctb_log2_size_) {
+    return false;
+  }
   free_planes();
   geometry_[0] = luma;
   geometry_[1] = chroma;
@@ -138,6 +153,7 @@ void picture_c::allocate(const sps_t& record) {
     throw;
   }
   std::copy_n(samples_.plane, 3, planes);
+  return true;
 }
 
 void picture_c::free_planes() noexcept {

@@ -104,9 +104,9 @@ class picture_c {
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
   ~picture_c();
 
-  // Sees to it that planes and side information have the SPS's geometry. Throws std::bad_alloc; the
-  // picture then has none.
-  void allocate(const sps_t& sps);
+  // Sees to it that planes and side information have the SPS's geometry; true when they are new.
+  // Throws std::bad_alloc; the picture then has none.
+  bool allocate(const sps_t& sps);
   void free_planes() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
 
@@ -118,8 +118,9 @@ class picture_c {
   // Ready for another picture; keeps planes and side information.
   void recycle(uint32_t decode_number);
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
-  // Readies planes and side information for decoding. Throws std::bad_alloc.
-  void begin();
+  // Readies planes and side information for decoding, as allocate does.
+  bool begin();
+  void blank();  // all samples get the middle value
   // References that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_held_references();

@@ -29,6 +29,11 @@ inline int32_t read_se(bit_reader_t& reader, range_t allowed) {
   return value;
 }
 
+// Doubled. Any value will do: the filter clips the sums that it looks up.
+inline int8_t read_deblocking_offset(bit_reader_t& reader) {
+  return static_cast<int8_t>(int64_t{reader.read_se()} * 2);
+}
+
 // Ceil(Log2(count)): the length of an element that picks one of `count`.
 inline unsigned index_length(uint32_t count) {
   return count > 1 ? static_cast<unsigned>(std::bit_width(count - 1)) : 0;

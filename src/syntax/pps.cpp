@@ -18,7 +18,6 @@ constexpr range_t chroma_qp_offset{-12, 12};
 constexpr range_t num_tile_columns_minus1{0, 19};
 constexpr range_t num_tile_rows_minus1{0, 21};
 constexpr range_t tile_size_minus1{0, 2047};  // of a picture of 32768 samples in 16x16 CTBs
-constexpr range_t deblocking_offset_div2{-6, 6};
 constexpr range_t log2_parallel_merge_level_minus2{0, 4};
 
 void parse_tiles(pps_t& pps, bit_reader_t& reader) {
@@ -40,8 +39,8 @@ void parse_deblocking_control(pps_t& pps, bit_reader_t& reader) {
   pps.deblocking_filter_override_enabled_flag = reader.read_flag();
   pps.pps_deblocking_filter_disabled_flag = reader.read_flag();
   if (pps.pps_deblocking_filter_disabled_flag) return;
-  pps.pps_beta_offset = read_se(reader, deblocking_offset_div2) * 2;
-  pps.pps_tc_offset = read_se(reader, deblocking_offset_div2) * 2;
+  pps.pps_beta_offset = read_deblocking_offset(reader);
+  pps.pps_tc_offset = read_deblocking_offset(reader);
 }
 
 void parse(pps_t& pps, int& parsed_id, bit_reader_t& reader) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace dec_hevc_core {
 namespace {
@@ -18,8 +19,8 @@ bool read_extended_byte(uint32_t& value, const uint8_t*& data, const uint8_t* en
 
 }  // namespace
 
-sei_message_t hevc_sei_messages_c::append(uint32_t payload_type, const uint8_t* payload,
-                                          uint32_t payload_size) {
+const sei_message_t& hevc_sei_messages_c::append(uint32_t payload_type, const uint8_t* payload,
+                                                 uint32_t payload_size) {
   constexpr size_t kSmallestBlock = 1024;
   // Pictures have a few kilobytes. More comes when no picture ever starts, and must not pile up.
   constexpr size_t kMostKept = 1 << 20;
@@ -30,20 +31,17 @@ sei_message_t hevc_sei_messages_c::append(uint32_t payload_type, const uint8_t* 
     move_payloads();
   }
   uint8_t* const record = memory_.data() + used_;
-  const sei_message_t message = {payload_type, payload_size, record + sizeof(sei_message_t)};
-  std::memcpy(record, &message, sizeof(message));
-  if (payload_size) std::memcpy(record + sizeof(message), payload, payload_size);
+  uint8_t* const copy = record + sizeof(sei_message_t);
+  if (payload_size) std::memcpy(copy, payload, payload_size);
   used_ = end;
   ++count_;
-  return message;
+  return *new (record) sei_message_t{payload_type, payload_size, copy};
 }
 
 void hevc_sei_messages_c::move_payloads() {
   for (size_t position = 0; position < used_;) {
-    sei_message_t message;
-    std::memcpy(&message, memory_.data() + position, sizeof(message));
+    auto& message = *reinterpret_cast<sei_message_t*>(memory_.data() + position);
     message.payload = memory_.data() + position + sizeof(message);
-    std::memcpy(memory_.data() + position, &message, sizeof(message));
     position += sizeof(message) + message.payloadSize;
   }
 }
@@ -61,13 +59,11 @@ bool read_sei_message(sei_message_t& message, bit_reader_t& reader) {
   const uint8_t* const start = reader.data() + reader.byte_position();
   const uint8_t* const end = reader.data() + reader.size();
   const uint8_t* position = start;
-  if (!read_extended_byte(message.payloadType, position, end) ||
-      !read_extended_byte(message.payloadSize, position, end)) {
+  uint32_t type, size;
+  if (!read_extended_byte(type, position, end) || !read_extended_byte(size, position, end)) {
     return false;
   }
-  const auto left = static_cast<uint32_t>(end - position);
-  message.payloadSize = std::min(message.payloadSize, left);
-  message.payload = position;
+  message = {type, std::min(size, static_cast<uint32_t>(end - position)), position};
   reader.skip_bits((static_cast<uint64_t>(position - start) + message.payloadSize) * 8);
   return true;
 }

@@ -10,9 +10,9 @@ class hevc_sei_messages_c {
  public:
   explicit hevc_sei_messages_c(const CExtAllacator& allocator) : memory_(allocator) {}
 
-  // Copies the payload. That copy, which the result names, moves when the store grows; it goes when
-  // far too much comes after it.
-  sei_message_t append(uint32_t payload_type, const uint8_t* payload, uint32_t payload_size);
+  // Copies the payload. The record moves when the store grows, and goes when far too much comes
+  // after it.
+  const sei_message_t& append(uint32_t payload_type, const uint8_t* payload, uint32_t payload_size);
   void clear() { used_ = 0, count_ = 0; }
   bool get(sei_list_t& list) const;  // false when there is none
 
@@ -35,9 +35,7 @@ template <class Callback>
 void parse_sei_messages(hevc_sei_messages_c& store, bit_reader_t& reader, Callback&& appended) {
   sei_message_t message;
   while (read_sei_message(message, reader)) {
-    const sei_message_t kept =
-        store.append(message.payloadType, message.payload, message.payloadSize);
-    appended(kept);
+    appended(store.append(message.payloadType, message.payload, message.payloadSize));
   }
 }
 

@@ -15,9 +15,9 @@ constexpr range_t slice_pic_parameter_set_id{0, 63};
 constexpr range_t slice_type{0, 2};
 constexpr range_t num_long_term{0, kMaxRpsEntries};
 constexpr range_t num_ref_idx_active_minus1{0, 15};
+constexpr range_t collocated_ref_idx{0, 15};
 constexpr range_t five_minus_max_num_merge_cand{0, 4};
 constexpr range_t chroma_qp_offset{-12, 12};
-constexpr range_t deblocking_offset_div2{-6, 6};
 constexpr range_t num_entry_point_offsets{0, 439};
 constexpr range_t offset_len_minus1{0, 31};
 
@@ -157,9 +157,7 @@ void parse_list_modification(uint8_t& flag, uint8_t (&entries)[32], unsigned act
                              uint32_t NumPicTotalCurr, bit_reader_t& reader) {
   flag = reader.read_flag();
   for (unsigned i = 0; flag && i < active; ++i) {
-    const uint32_t list_entry = reader.read_bits(index_length(NumPicTotalCurr));
-    require(list_entry < NumPicTotalCurr);
-    entries[i] = list_entry;
+    entries[i] = reader.read_bits(index_length(NumPicTotalCurr));
   }
 }
 
@@ -191,7 +189,7 @@ void parse_prediction(slice_segment_header_t& header, const sps_t& sps, const pp
     if (is_b) header.collocated_from_l0_flag = reader.read_flag();
     const int candidates = header.collocated_from_l0_flag ? header.num_ref_idx_l0_active
                                                           : header.num_ref_idx_l1_active;
-    if (candidates > 1) header.collocated_ref_idx = read_ue(reader, {0, candidates - 1});
+    if (candidates > 1) header.collocated_ref_idx = read_ue(reader, collocated_ref_idx);
   }
   if (is_b ? pps.weighted_bipred_flag : pps.weighted_pred_flag) {
     parse_pred_weight_table(header, sps, has_chroma, reader);
@@ -209,8 +207,8 @@ void parse_filter_control(slice_segment_header_t& header, const pps_t& pps, bit_
   if (header.deblocking_filter_override_flag) {
     header.slice_deblocking_filter_disabled_flag = reader.read_flag();
     if (!header.slice_deblocking_filter_disabled_flag) {
-      header.slice_beta_offset = read_se(reader, deblocking_offset_div2) * 2;
-      header.slice_tc_offset = read_se(reader, deblocking_offset_div2) * 2;
+      header.slice_beta_offset = read_deblocking_offset(reader);
+      header.slice_tc_offset = read_deblocking_offset(reader);
     }
   }
   const bool filters = header.slice_sao_luma_flag || header.slice_sao_chroma_flag ||

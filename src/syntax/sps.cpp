@@ -14,16 +14,15 @@ namespace {
 constexpr range_t sps_seq_parameter_set_id{0, 15};
 constexpr range_t chroma_format_idc{0, 3};
 constexpr range_t pic_size_in_luma_samples{16, 32768};
-constexpr range_t conf_win_offset{0, 32767};
 constexpr range_t bit_depth_minus8{0, 6};
 constexpr range_t log2_max_pic_order_cnt_lsb_minus4{0, 12};
 constexpr range_t log2_min_luma_coding_block_size_minus3{0, 3};
 constexpr range_t log2_size_difference{0, 3};
 constexpr range_t log2_min_luma_transform_block_size_minus2{0, 3};
-constexpr range_t max_transform_hierarchy_depth{0, 4};
+constexpr range_t max_transform_hierarchy_depth{0, 254};  // the smallest block ends the tree
 constexpr range_t log2_min_pcm_luma_coding_block_size_minus3{0, 2};
 constexpr range_t num_short_term_ref_pic_sets{0, 64};
-constexpr range_t num_long_term_ref_pics_sps{0, 32};
+constexpr range_t num_long_term_ref_pics_sps{0, 33};
 
 constexpr int kMinCtbLog2SizeY = 4;
 constexpr int kMaxCtbLog2SizeY = 6;
@@ -33,16 +32,10 @@ constexpr int kMaxPcmCbLog2SizeY = 5;
 void parse_conformance_window(sps_t& sps, bit_reader_t& reader) {
   sps.conformance_window_flag = reader.read_flag();
   if (!sps.conformance_window_flag) return;
-  sps.conf_win_left_offset = read_ue(reader, conf_win_offset);
-  sps.conf_win_right_offset = read_ue(reader, conf_win_offset);
-  sps.conf_win_top_offset = read_ue(reader, conf_win_offset);
-  sps.conf_win_bottom_offset = read_ue(reader, conf_win_offset);
-  const int SubWidthC = sps.chroma_format_idc == 1 || sps.chroma_format_idc == 2 ? 2 : 1;
-  const int SubHeightC = sps.chroma_format_idc == 1 ? 2 : 1;
-  require(SubWidthC * (sps.conf_win_left_offset + sps.conf_win_right_offset) <
-          sps.pic_width_in_luma_samples);
-  require(SubHeightC * (sps.conf_win_top_offset + sps.conf_win_bottom_offset) <
-          sps.pic_height_in_luma_samples);
+  sps.conf_win_left_offset = reader.read_ue();
+  sps.conf_win_right_offset = reader.read_ue();
+  sps.conf_win_top_offset = reader.read_ue();
+  sps.conf_win_bottom_offset = reader.read_ue();
 }
 
 void parse_block_sizes(sps_t& sps, bit_reader_t& reader) {
@@ -60,8 +53,6 @@ void parse_block_sizes(sps_t& sps, bit_reader_t& reader) {
   sps.log2_diff_max_min_luma_transform_block_size = max_tb - min_tb;
   sps.max_transform_hierarchy_depth_inter = read_ue(reader, max_transform_hierarchy_depth);
   sps.max_transform_hierarchy_depth_intra = read_ue(reader, max_transform_hierarchy_depth);
-  require(sps.max_transform_hierarchy_depth_inter <= ctb - min_tb);
-  require(sps.max_transform_hierarchy_depth_intra <= ctb - min_tb);
 }
 
 void parse_pcm(sps_t& sps, bit_reader_t& reader) {

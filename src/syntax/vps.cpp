@@ -6,21 +6,21 @@ namespace dec_hevc_core {
 namespace {
 
 constexpr range_t vps_num_layer_sets_minus1{0, 1023};
+constexpr range_t vps_num_hrd_parameters{0, 1024};
 
-void parse_timing_info(vps_t& vps, uint32_t layer_sets, bit_reader_t& reader) {
+void parse_timing_info(vps_t& vps, bit_reader_t& reader) {
   vps.vps_num_units_in_tick = reader.read_bits(32);
   vps.vps_time_scale = reader.read_bits(32);
   vps.vps_poc_proportional_to_timing_flag = reader.read_flag();
   if (vps.vps_poc_proportional_to_timing_flag) {
     vps.vps_num_ticks_poc_diff_one_minus1 = reader.read_ue();
   }
-  const uint32_t vps_num_hrd_parameters = reader.read_ue();
-  require(vps_num_hrd_parameters <= layer_sets);
-  vps.vps_num_hrd_parameters = vps_num_hrd_parameters;
+  const uint32_t count = read_ue(reader, vps_num_hrd_parameters);
+  vps.vps_num_hrd_parameters = count;
   // Read for the position only. One record for all: a structure without common information has
   // that of the one before.
   hrd_parameters_t hrd = {};
-  for (uint32_t i = 0; i < vps_num_hrd_parameters; ++i) {
+  for (uint32_t i = 0; i < count; ++i) {
     vps.hrd_layer_set_idx[i] = reader.read_ue();
     vps.cprms_present_flag[i] = i == 0 || reader.read_flag();
     if (vps.cprms_present_flag[i]) hrd = {};
@@ -49,7 +49,7 @@ void parse(vps_t& vps, int& parsed_id, bit_reader_t& reader) {
   const uint32_t layer_id_included_flags = (layer_sets - 1) * (vps.vps_max_layer_id + 1u);
   reader.skip_bits(layer_id_included_flags);
   vps.vps_timing_info_present_flag = reader.read_flag();
-  if (vps.vps_timing_info_present_flag) parse_timing_info(vps, layer_sets, reader);
+  if (vps.vps_timing_info_present_flag) parse_timing_info(vps, reader);
   vps.vps_extension_flag = reader.read_flag();
   require(!reader.past_end());
 }

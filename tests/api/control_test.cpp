@@ -160,6 +160,16 @@ TEST_F(stream_object, an_empty_buffer_ends_the_nal_unit_but_not_the_stream) {
   EXPECT_EQ(decoder->log, "end ");
 }
 
+TEST_F(stream_object, without_its_decoder_it_does_nothing) {
+  open();
+  void* const own = std::exchange(stream->decoder, nullptr);
+  EXPECT_EQ(feed("..") + end(), 0u);
+  EXPECT_EQ(control(CTRL_NOP), CONTROL_REFUSED);
+  stream->reset(stream);
+  stream->decoder = own;
+  EXPECT_EQ(decoder->log, "");
+}
+
 // ---- Callbacks ----
 
 TEST_F(stream_object, callbacks_get_the_records_and_their_answer_ends_the_decode_call) {
@@ -290,7 +300,7 @@ TEST_F(stream_object, settings) {
       {CTRL_SET_THREADING_MODE, 2, kDone, [](auto& s) { return s.threading_mode; }, 2},
       {CTRL_SET_THREADING_MODE, 3, kRefused, [](auto& s) { return s.threading_mode; }, 2},
       {CTRL_SET_THREADING_MODE, ~0u, kDone, [](auto& s) { return s.threading_mode; }, ~0u},
-      {CTRL_SET_PICTURE_POOL_SIZE, 0x120, kDone, [](auto& s) { return s.picture_pool_size; }, 0x20},
+      {CTRL_SET_PICTURE_POOL_SIZE, 0x120, kDone, [&](auto&) { return decoder->pool_size; }, 0x20},
   };
   open();
   for (const auto& test : cases) {
@@ -428,7 +438,11 @@ TEST_F(stream_object, sei_messages) {
   sei_message_t message;
   sei_list_t list;
   EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), CONTROL_NOT_FOUND);
+  for (const uint32_t code : {CTRL_GET_LAST_SEI, CTRL_GET_SEI_MESSAGES, CTRL_GET_USER_DATA_EX}) {
+    EXPECT_EQ(control(code), CONTROL_NOT_FOUND) << "null data isn't looked at";
+  }
   feed("e");
+  EXPECT_EQ(control(CTRL_GET_LAST_SEI), CONTROL_REFUSED);
   decoder->sei_payload = {9, 9, 9};  // the decoder's memory has gone elsewhere
   ASSERT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), CONTROL_DONE);
   EXPECT_EQ(message.payloadType, 5u);

@@ -34,7 +34,6 @@ nal_unit unescape(const uint8_t* begin, const uint8_t* end) {
 }
 
 std::vector<nal_unit> split(const bytes& stream) {
-  constexpr uint8_t kStartCode[] = {0, 0, 1};
   const uint8_t* end = stream.data() + stream.size();
   const auto next = [&](const uint8_t* p) {
     return std::search(p, end, kStartCode, kStartCode + 3);
@@ -93,10 +92,16 @@ TEST(nal_extractor, equals_a_plain_splitter_for_any_pieces) {
 
 TEST(nal_extractor, the_end_of_a_buffer_can_end_a_nal_unit) {
   nal_extractor_t extractor(kAllocator);
-  EXPECT_TRUE(feed(extractor, {7, 7}).empty());
-  EXPECT_FALSE(extractor.end_of_buffer()) << "no start code yet";
+  const auto feed_first = [&](const bytes& buffer) {
+    extractor.reset();
+    extractor.start_of_buffer(buffer.data(), buffer.data() + buffer.size());
+    EXPECT_TRUE(feed(extractor, buffer).empty());
+  };
+  feed_first({0, 1, 7});
+  ASSERT_TRUE(extractor.end_of_buffer()) << "without any start code";
+  EXPECT_EQ(take(extractor), (nal_unit{{0, 1, 7}, {}}));
 
-  feed(extractor, {0, 0, 1, 0x42, 5, 0, 0, 3, 0});
+  feed_first({7, 7, 0, 0, 1, 0x42, 5, 0, 0, 3, 0});
   ASSERT_TRUE(extractor.end_of_buffer());
   EXPECT_EQ(take(extractor), (nal_unit{{0x42, 5}, {4}}));
 

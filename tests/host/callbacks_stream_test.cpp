@@ -23,7 +23,10 @@ class ListeningHost : public StreamHost {
   std::vector<std::string> leaving;  // likewise, as pictures are output or skipped
   std::vector<std::string> decoded;  // on any thread, but one at a time
 
- private:
+ protected:
+  ListeningHost(const Threading& threading, kq_resource_function_t others)
+      : StreamHost(threading, others) {}
+
   using Log = std::vector<std::string> ListeningHost::*;
   template <class... Values>
   static uint8_t add(void* context, Log log, const char* name, Values... values) {
@@ -60,6 +63,7 @@ class ListeningHost : public StreamHost {
         {"sei_callback",
          [](const void* record, void* context) {
            const auto& message = as<sei_message_t>(record);
+           EXPECT_EQ(static_cast<const void*>(message.payload), &message + 1);
            return add(context, &ListeningHost::parsed, "sei", message.payloadType,
                       message.payloadSize, message.payload[0]);
          }},
@@ -83,8 +87,9 @@ class ListeningHost : public StreamHost {
          }},
         {"pic_skipped_callback",
          [](const void* record, void* context) {
-           return add(context, &ListeningHost::leaving, "skipped",
-                      as<picture_info_t>(record).PicOrderCntVal);
+           const auto& picture = as<picture_info_t>(record);
+           return add(context, &ListeningHost::leaving, "skipped", picture.PicOrderCntVal,
+                      picture.decoding_error);
          }},
         {"pic_output_callback",
          [](const void* record, void* context) {
@@ -93,6 +98,12 @@ class ListeningHost : public StreamHost {
                       as<picture_info_t>(record).PicOrderCntVal);
          }},
     };
+    const kq_error_callback_t error = [](uint32_t code, void* context) {
+      ++static_cast<StreamHost*>(context)->errors;
+      return code == KQ_ERROR_DECODING ? uint8_t{0}
+                                       : add(context, &ListeningHost::parsed, "error", code);
+    };
+    if (std::string_view(name) == "error_callback") return reinterpret_cast<void*>(error);
     const auto found = callbacks.find(name);
     return found != callbacks.end() ? reinterpret_cast<void*>(found->second) : resources(name);
   }
@@ -121,6 +132,107 @@ TEST(Callbacks, ComeInTheSameOrderFromEveryMode) {
   }
 }
 
+std::vector<std::string> lines_of(std::vector<std::string> log, std::string_view start) {
+  std::erase_if(log, [&](const std::string& line) { return !line.starts_with(start); });
+  return log;
+}
+
+// All its callbacks answer 0, but it looks for its pictures between the calls.
+class HostWithoutOutput : public ListeningHost {
+ public:
+  explicit HostWithoutOutput(const Threading& threading)
+      : ListeningHost(threading, [](const char* name) {
+          return std::string_view(name) == "pic_output_callback" ? nullptr : functions(name);
+        }) {}
+};
+
+TEST(Callbacks, ThatAnswer0LetOneCallTakeAllBytesAndLoseNoPicture) {
+  std::string bytes;
+  for (int i = 0; i < 4; ++i) bytes += test_stream("ra_gop8_idr");
+  const auto* const data = reinterpret_cast<const uint8_t*>(bytes.data());
+  const auto size = static_cast<uint32_t>(bytes.size());
+  for (const Threading& threading : kThreadings) {
+    ListeningHost host(threading);
+    host.start();
+    EXPECT_EQ(host.stream->copy_bytes(host.stream, data, size), size) << threading;
+    host.end();
+    EXPECT_EQ(host.pictures, decode(bytes)) << threading;
+
+    HostWithoutOutput other(threading);
+    other.start();
+    unsigned pictures = 0;
+    const auto look = [&] {
+      pictures += (other.control(CTRL_GET_AND_CLEAR_STATE) & KQ_STATE_PICTURE) != 0;
+    };
+    for (uint32_t taken = 0; taken < size; look()) {
+      taken += other.stream->copy_bytes(other.stream, data + taken, size - taken);
+    }
+    while (other.stream->copy_bytes(other.stream, nullptr, 0) != 0) look();
+    EXPECT_EQ(pictures, host.pictures.size()) << threading;
+  }
+}
+
+// ---- Skipped pictures ----
+
+TEST(SkippedPictures, IncludeThoseWhoseFirstSegmentIsRefused) {
+  const struct {
+    const char* stream;
+    uint32_t input_mode;
+    int refused;
+    size_t skipped;
+  } cases[] = {{"wp_p_ldp_flash", 0, 3, 1},
+               {"wp_p_ldp_flash", 2, 3, 1},
+               {"wp_p_ldp_flash", 0, 0, 0},  // nothing has started yet
+               {"slices4_wpp", 0, 1, 1},
+               {"ra_gop8_idr", 0, 2, 1}};
+  for (const auto& test : cases) {
+    NalUnits units = split(test_stream(test.stream));
+    int pictures = 0;
+    for (NalUnit& unit : units) {
+      // It names a PPS that isn't there.
+      if (unit.starts_picture() && pictures++ == test.refused) unit.bytes[2] = '\x84';
+    }
+    for (const Threading& threading : kThreadings) {
+      SCOPED_TRACE(testing::Message() << test.stream << ", " << test.refused << ", " << threading);
+      ListeningHost host(threading);
+      host.control(CTRL_SET_INPUT_MODE, test.input_mode);
+      host.start();
+      for (const NalUnit& unit : units) host.feed(join({unit}));
+      host.end();
+      EXPECT_EQ(lines_of(host.parsed, "error"), (std::vector<std::string>{"error 3", "error 2"}));
+      EXPECT_EQ(host.pictures.size(), pictures - 1u);
+      const std::vector<std::string> skipped = lines_of(host.leaving, "skipped");
+      EXPECT_EQ(skipped.size(), test.skipped);
+      for (const std::string& line : skipped) EXPECT_TRUE(line.ends_with(" 1")) << "no error mark";
+    }
+  }
+}
+
+TEST(SkippedPictures, OfASoundStreamHaveNoErrorMark) {
+  ListeningHost host;
+  host.start();
+  host.feed(test_stream("start_at_cra"));
+  host.end();
+  EXPECT_EQ(lines_of(host.leaving, "skipped"),
+            (std::vector<std::string>{"skipped 5 0", "skipped 6 0", "skipped 7 0"}));
+}
+
+TEST(SkippedPictures, HaveBlankPlanes) {
+  static std::string samples;
+  const kq_resource_function_t functions = [](const char* name) {
+    const kq_callback_t keep = [](const void* record, void*) {
+      samples += displayed_samples(*static_cast<const picture_info_t*>(record));
+      return uint8_t{1};
+    };
+    return std::string_view(name) == "pic_skipped_callback" ? reinterpret_cast<void*>(keep)
+                                                            : StreamHost::resources(name);
+  };
+  StreamHost host({}, functions);
+  host.feed(test_stream("wp_p_ldp_flash"));
+  host.end();
+  EXPECT_TRUE(samples == std::string(8 * 208 * 120 * 3 / 2, '\x80'));
+}
+
 // ---- Headers only ----
 
 TEST(HeaderReader, SeesEverythingAndGetsNoPicture) {
@@ -140,7 +252,7 @@ TEST(HeaderReader, SeesEverythingAndGetsNoPicture) {
 }
 
 // A host looks at the headers, goes back and decodes. Some containers have the parameter sets only
-// once.
+// once. They go when a picture was handed over, even if only to be skipped.
 TEST(HeaderReader, KeepsParameterSetsWhenItResets) {
   const std::string bytes = test_stream("wp_p_ldp_flash");
   const NalUnits units = split(bytes);
@@ -153,9 +265,30 @@ TEST(HeaderReader, KeepsParameterSetsWhenItResets) {
     host.start();
     host.feed(join(pictures));
     host.end();
-    EXPECT_EQ(host.pictures.size(), 8u) << pictures_seen;
-    EXPECT_EQ(host.errors, 0u) << pictures_seen;
+    const bool handed_over = pictures_seen == 5;
+    EXPECT_EQ(host.pictures.size(), handed_over ? 0u : 8u) << pictures_seen;
+    EXPECT_EQ(host.errors != 0, handed_over) << pictures_seen;
   }
+}
+
+TEST(HeaderReader, GetsTheDerivedFieldsOnceASliceHasUsedTheParameterSets) {
+  StreamHost host;
+  host.feed(test_stream("scalinglist_file_420"));
+  const sps_t* sps = nullptr;
+  const pps_t* pps = nullptr;
+  ASSERT_EQ(host.control(CTRL_GET_SPS, 0, &sps, sizeof sps), 0u);
+  ASSERT_EQ(host.control(CTRL_GET_PPS, 0, &pps, sizeof pps), 0u);
+  EXPECT_EQ(sps->PicWidthInCtbsY * sps->CtbSizeY - sps->width_overhang,
+            sps->pic_width_in_luma_samples);
+  EXPECT_EQ(pps->column_width[0], sps->PicWidthInCtbsY);
+  ASSERT_TRUE(pps->scaling_lists_in_use && !pps->pps_scaling_list_data_present_flag);
+
+  // The PPS's lists outlive the SPS that they come from.
+  const scaling_list_t lists = sps->scaling_list;
+  host.control(CTRL_RESET);
+  host.feed(join({split(test_stream("wp_p_ldp_flash"))[1], nal_unit(NAL_FILLER, "\x80")}));
+  ASSERT_FALSE(sps->scaling_list_enabled_flag);
+  EXPECT_EQ(std::memcmp(pps->scaling_factor, lists.list, sizeof lists.list), 0);
 }
 
 TEST(Reset, ForgetsParameterSetsAfterDecoding) {

@@ -1,5 +1,5 @@
 // A host whose memory runs out at some point of a run: it learns of it, gets no wrong picture as a
-// good one, and everything back in the end.
+// good one, can go on with another stream, and gets everything back in the end.
 
 #include "support/byte_stream.h"
 #include "support/stream_host.h"
@@ -18,9 +18,20 @@ std::ostream& operator<<(std::ostream& out, const Failure& failure) {
 
 class OutOfMemory : public testing::TestWithParam<Failure> {};
 
+// Its pictures take the places of the first stream's, but are wider and have no SAO.
+std::vector<OutputPicture> go_on(StreamHost& host) {
+  static const std::string bytes = test_stream("pic_wide_1024x32");
+  host.pictures.clear();
+  host.control(CTRL_SET_SAO_MODE, 0);
+  host.feed(bytes + bytes);
+  host.end();
+  return host.pictures;
+}
+
 TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
   const std::string bytes = test_stream(GetParam().stream);
   size_t pictures = 0;
+  std::vector<OutputPicture> sequel;
   int allocations = 1;
   for (int failing = -1; failing < allocations; ++failing) {
     counting_host::start(failing, GetParam().only_one || failing < 0);
@@ -29,7 +40,6 @@ TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
       host.start();
       host.feed(bytes);
       host.end();
-      host.close();
       if (failing < 0) {
         allocations = counting_host::allocations;
         pictures = host.pictures.size();
@@ -42,19 +52,25 @@ TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
       for (const OutputPicture& picture : host.pictures) {
         EXPECT_TRUE(picture.damaged || picture.good()) << picture << ", allocation " << failing;
       }
+      EXPECT_EQ(host.error_codes & 1 << KQ_ERROR_MEMORY, host.errors ? 1u << KQ_ERROR_MEMORY : 0)
+          << failing;
+
+      counting_host::fail_from = 1e9;
+      if (failing < 0) sequel = go_on(host);
+      EXPECT_EQ(go_on(host), sequel) << failing;
+      host.close();
     }
     EXPECT_EQ(counting_host::blocks, 0) << failing;
   }
   EXPECT_GT(allocations, 50);
 }
 
-INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
-                         testing::Values(Failure{"ra_gop8_idr", {0}, true},
-                                         Failure{"ra_gop8_idr", {0}, false},
-                                         Failure{"pic_16x240_ctb16_wpp", {0}, true},
-                                         Failure{"ra_gop8_idr", {1, 3}, true},
-                                         Failure{"ra_gop8_idr", {1, 3}, false},
-                                         Failure{"tiles_narrow", {1, 3}, true},
-                                         Failure{"slice_header_extras", {2, 3}, true}));
+INSTANTIATE_TEST_SUITE_P(
+    Runs, OutOfMemory,
+    testing::Values(Failure{"ra_gop8_idr", {0}, true}, Failure{"ra_gop8_idr", {0}, false},
+                    Failure{"pic_16x240_ctb16_wpp", {0}, true},
+                    Failure{"ra_gop8_idr", {1, 3}, true}, Failure{"ra_gop8_idr", {1, 3}, false},
+                    Failure{"ra_gop8_idr", {2, 3}, true}, Failure{"tiles_narrow", {1, 3}, true},
+                    Failure{"slice_header_extras", {2, 3}, true}));
 
 }  // namespace

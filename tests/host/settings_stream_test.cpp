@@ -210,7 +210,7 @@ TEST(Settings, GiveEachPictureWithItsOwnBuffer) {
   }
 }
 
-// Only the first NAL unit needs a start code then.
+// No NAL unit needs a start code then.
 TEST(Settings, TakeEachBufferAsANalUnit) {
   for (const char* name : {"ra_gop8_idr", "tiles_slices_dependent"}) {
     const NalUnits units = split(test_stream(name));
@@ -218,8 +218,7 @@ TEST(Settings, TakeEachBufferAsANalUnit) {
       StreamHost host(threading);
       host.control(CTRL_SET_INPUT_MODE, 1);
       host.start();
-      host.feed(join({units[0]}));
-      for (size_t i = 1; i < units.size(); ++i) host.feed(units[i].bytes);
+      for (const NalUnit& unit : units) host.feed(unit.bytes);
       host.end();
       EXPECT_EQ(host.pictures.size(), access_units(units).size()) << name << ", " << threading;
       EXPECT_TRUE(all_good(host.pictures)) << name << ", " << threading;

@@ -1,11 +1,13 @@
 // Decodes whole streams through the public interface, in every threading mode, and holds the
 // pictures against known results.
 //
-// The streams are those of tests/streams. When the environment variable KQ_STREAMS names a folder
-// with an index.json, the streams of that index are tested as well.
+// The streams are those of tests/streams, and those that a folder outside the repository lists in
+// its index.json and real/index.json, if it is there. The environment variable KQ_STREAMS names
+// another.
 
 #include <cstdlib>
 #include <iostream>
+#include <span>
 
 #include "support/hex.h"
 #include "support/stream_host.h"
@@ -17,6 +19,7 @@ struct Stream {
   std::string path;
   unsigned pictures;  // 0: the stream has to be refused
   std::string md5;    // of all output pictures
+  bool is_large = false;
 };
 
 std::ostream& operator<<(std::ostream& out, const Stream& stream) { return out << stream.name; }
@@ -41,8 +44,9 @@ std::string json_value(const std::string& entry, const std::string& key) {
 }
 
 // The index is an array of flat records, each of which begins with its file.
-void add_indexed_streams(const std::string& folder, std::vector<Stream>& streams) {
-  const std::string index = read_file(folder + "/index.json");
+void add_indexed_streams(const std::string& folder, const std::string& part,
+                         std::vector<Stream>& streams) {
+  const std::string index = read_file(folder + '/' + part + "index.json");
   const std::string first_key = "\"file\": \"";
   for (size_t start = index.find(first_key); start != std::string::npos;) {
     const size_t end = index.find(first_key, start + 1);
@@ -50,15 +54,17 @@ void add_indexed_streams(const std::string& folder, std::vector<Stream>& streams
     start = end;
 
     Stream stream;
-    stream.name = json_value(entry, first_key);
+    stream.name = part + json_value(entry, first_key);
     stream.path = folder + '/' + stream.name;
-    stream.pictures = std::stoul(json_value(entry, "\"pictures\": "));
+    const auto number = [&](const std::string& key) {
+      return std::stoul(json_value(entry, '"' + key + "\": "));
+    };
+    stream.pictures = number("pictures");
+    stream.is_large = number("width") * number("height") * stream.pictures > 10'000'000;
     stream.md5 = json_value(entry, "\"md5\": \"");
     const std::string expected = json_value(entry, "\"expect\": \"");
     if (expected.starts_with("refuse in part")) continue;
-    const bool tiles_with_wavefronts = entry.find("\"tiles ") != std::string::npos &&
-                                       entry.find("\"wavefronts\"") != std::string::npos;
-    if (expected != "decode" || tiles_with_wavefronts) {
+    if (expected != "decode") {
       stream.pictures = 0;
       stream.md5 = hex(Md5().finish());
     }
@@ -66,10 +72,13 @@ void add_indexed_streams(const std::string& folder, std::vector<Stream>& streams
   }
 }
 
-std::vector<Stream> all_streams() {
+std::vector<Stream> all_streams(bool large) {
   std::vector<Stream> streams;
   add_listed_streams(KQ_TEST_STREAMS, streams);
-  if (const char* folder = std::getenv("KQ_STREAMS")) add_indexed_streams(folder, streams);
+  const char* const named = std::getenv("KQ_STREAMS");
+  for (const char* part : {"", "real/"})
+    add_indexed_streams(named ? named : KQ_MORE_STREAMS, part, streams);
+  std::erase_if(streams, [&](const Stream& stream) { return stream.is_large != large; });
   return streams;
 }
 
@@ -80,10 +89,12 @@ struct Configuration {
   bool in_pieces;
 };
 
+// Large streams take only the first ones, one for each mode.
+constexpr size_t kConfigurationsOfLarge = 3;
 constexpr Configuration configurations[] = {
-    {{0, 1}, false}, {{0, 1}, true},  {{1, 0}, false},          {{1, 3}, true},  {{1, 32}, false},
-    {{2, 0}, false}, {{2, 3}, true},  {{0xFFFFFFFF, 0}, false}, {{1, 1}, false}, {{1, 2}, false},
-    {{2, 1}, true},  {{2, 2}, false}, {{2, 32}, true},
+    {{0, 1}, false},  {{1, 0}, false}, {{2, 3}, true},           {{0, 1}, true},  {{1, 3}, true},
+    {{1, 32}, false}, {{2, 0}, false}, {{0xFFFFFFFF, 0}, false}, {{1, 1}, false}, {{1, 2}, false},
+    {{2, 1}, true},   {{2, 2}, false}, {{2, 32}, true},
 };
 
 class StreamTest : public testing::TestWithParam<Stream> {};
@@ -93,7 +104,8 @@ TEST_P(StreamTest, GivesTheKnownPictures) {
   const std::string bytes = read_file(expected.path);
   ASSERT_FALSE(bytes.empty()) << expected.path;
 
-  for (const Configuration& configuration : configurations) {
+  const size_t count = expected.is_large ? kConfigurationsOfLarge : std::size(configurations);
+  for (const Configuration& configuration : std::span(configurations, count)) {
     // Tells where it stood when the test runs into its time limit.
     std::cout << configuration.threading << ", fed "
               << (configuration.in_pieces ? "in pieces" : "whole") << std::endl;
@@ -113,14 +125,14 @@ TEST_P(StreamTest, GivesTheKnownPictures) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Streams, StreamTest, testing::ValuesIn(all_streams()),
-                         [](const testing::TestParamInfo<Stream>& stream) {
-                           std::string name =
-                               stream.param.name.substr(0, stream.param.name.rfind('.'));
-                           std::replace_if(
-                               name.begin(), name.end(),
-                               [](unsigned char letter) { return !std::isalnum(letter); }, '_');
-                           return name;
-                         });
+std::string test_name(const testing::TestParamInfo<Stream>& stream) {
+  std::string name = stream.param.name.substr(0, stream.param.name.rfind('.'));
+  std::replace_if(
+      name.begin(), name.end(), [](unsigned char letter) { return !std::isalnum(letter); }, '_');
+  return name;
+}
+
+INSTANTIATE_TEST_SUITE_P(Streams, StreamTest, testing::ValuesIn(all_streams(false)), test_name);
+INSTANTIATE_TEST_SUITE_P(LargeStreams, StreamTest, testing::ValuesIn(all_streams(true)), test_name);
 
 }  // namespace

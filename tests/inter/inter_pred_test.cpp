@@ -230,11 +230,9 @@ TEST(InterPred, PrecisionModesDropFractions) {
   const struct {
     unsigned mode;
     mv_t mv, used;
-  } cases[] = {{0, {5, -3}, {5, -3}},
-               {1, {5, -3}, {5, -4}},
-               {1, {4, -3}, {4, -3}},
-               {2, {-3, 6}, {-4, 4}},
-               {3, {-3, 6}, {-3, 6}}};
+  } cases[] = {{0, {5, -3}, {5, -3}},       {1, {5, -3}, {5, -4}}, {1, {4, -3}, {4, -3}},
+               {1, {253, -3}, {220, -3}},  // beyond the picture the fraction is gone already
+               {1, {-351, -3}, {-348, -3}}, {2, {-3, 6}, {-4, 4}}, {3, {-3, 6}, {-3, 6}}};
   scene<uint8_t> s(64, 64, 6, 8, KQ_SLICE_P);
   for (const auto& c : cases) {
     s.predict({{c.mv, {}}, {0, -1}}, 16, 16, 16, 16, c.mode);

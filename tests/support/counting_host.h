@@ -1,5 +1,6 @@
 #pragma once
-// The memory functions of a host that counts its blocks and can run out of them.
+// The memory functions of a host that counts its blocks and can run out of them. They are aligned
+// to 8 bytes and no more.
 
 #include <atomic>
 #include <cstdint>
@@ -21,11 +22,11 @@ struct counting_host {
     const int index = allocations++;
     if (recovers ? index == fail_from : index >= fail_from) return nullptr;
     ++blocks;
-    return std::malloc(size);
+    return static_cast<char*>(std::malloc(size + 8)) + 8;
   }
   static void give_back(void* block) {
     --blocks;
-    std::free(block);
+    std::free(static_cast<char*>(block) - 8);
   }
   static void* resources(const char* name) {
     if (!std::strcmp(name, "malloc")) return reinterpret_cast<void*>(take);

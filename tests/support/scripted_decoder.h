@@ -66,6 +66,7 @@ class scripted_decoder final : public decoder_c {
     log += "reset ";
     if (on_idle) on_idle();
   }
+  void set_picture_pool_size(unsigned size) override { pool_size = size; }
   SharedThreadPool* get_thread_pool() override { return nullptr; }
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
     log += std::to_string(ring) + "=" + std::string(data, data + size) + " ";
@@ -81,6 +82,7 @@ class scripted_decoder final : public decoder_c {
   vps_t vps = {};
   uint8_t samples[4096] = {};
   std::vector<uint8_t> sei_payload = {1, 2, 3};
+  unsigned pool_size = 0;
   int waiting = 0;                // pictures that flushing outputs
   std::string log;                // what the stream object asked for
   std::function<void()> on_idle;  // runs while flushing and resetting

@@ -150,6 +150,7 @@ class StreamHost {
   std::vector<OutputPicture> pictures;
   Md5 md5;  // of all their samples
   std::atomic<unsigned> errors = 0;
+  std::atomic<unsigned> error_codes = 0;  // a bit for each that came
 
   static void* resources(const char* name) {
     const std::string_view asked = name;
@@ -178,7 +179,8 @@ class StreamHost {
     host.md5.update(reinterpret_cast<const uint8_t*>(samples.data()), samples.size());
     return 1;
   }
-  static uint8_t count_error(uint32_t, void* context) {
+  static uint8_t count_error(uint32_t code, void* context) {
+    static_cast<StreamHost*>(context)->error_codes |= 1u << code;
     ++static_cast<StreamHost*>(context)->errors;
     return 1;
   }

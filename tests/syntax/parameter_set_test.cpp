@@ -248,6 +248,13 @@ void check(header_parser_t& parser, const std::vector<refusal_case<Syntax>>& cas
 }
 
 TEST_F(ParameterSets, VpsRanges) {
+  const auto hrds = [](uint32_t count) {
+    return [=](vps_syntax& s) {
+      s.timing_info = flag(true).u(32, 1).u(32, 25).u(1, 0).ue(count);
+      // The layer set, no common information, and one sub-layer of low delay.
+      for (uint32_t i = 0; i < count; ++i) s.timing_info.ue(i).u(i == 0 ? 2 : 1, 0).u(3, 1);
+    };
+  };
   check<vps_syntax>(
       *this,
       {
@@ -260,12 +267,18 @@ TEST_F(ParameterSets, VpsRanges) {
           {"profile bits", false, [](auto& s) { s.profile.reserved_zero_44bits = 1; }},
           {"layer sets", true, [](auto& s) { s.vps_num_layer_sets_minus1 = 1023; }},
           {"too many layer sets", false, [](auto& s) { s.vps_num_layer_sets_minus1 = 1024; }},
-          {"HRD of an absent layer set", false,
-           [](auto& s) { s.timing_info = flag(true).u(32, 1).u(32, 25).u(1, 0).ue(2); }},
+          {"HRD of an absent layer set", true, hrds(2)},
+          {"too many HRDs", false, hrds(1025)},
       });
 }
 
 TEST_F(ParameterSets, SpsRanges) {
+  const auto long_term = [](uint32_t count) {
+    return [=](sps_syntax& s) {
+      s.long_term = flag(true).ue(count);
+      for (uint32_t i = 0; i < count; ++i) s.long_term.u(8, 0).u(1, 0);
+    };
+  };
   const auto size = [](uint32_t width, uint32_t height) {
     return [=](sps_syntax& s) {
       s.pic_width_in_luma_samples = width;
@@ -303,7 +316,7 @@ TEST_F(ParameterSets, SpsRanges) {
           {"wide picture", false, size(32776, 16)},
           {"width off the grid", false, size(420, 240)},
           {"height off the grid", false, size(416, 244)},
-          {"nothing to display", false, [](auto& s) { s.conf_win_offset[0] = 208; }},
+          {"nothing to display", true, [](auto& s) { s.conf_win_offset[0] = 208; }},
           {"one column to display", true, [](auto& s) { s.conf_win_offset[1] = 207; }},
           {"14 bits", true, [](auto& s) { s.bit_depth_luma_minus8 = 6; }},
           {"15 bits", false, [](auto& s) { s.bit_depth_chroma_minus8 = 7; }},
@@ -320,7 +333,7 @@ TEST_F(ParameterSets, SpsRanges) {
           {"TB 64", false, blocks(4, 6, 3, 6)},
           {"TB above the CTB", false, blocks(3, 4, 2, 5)},
           {"deep transform tree", true, [](auto& s) { s.max_transform_hierarchy_depth_inter = 4; }},
-          {"too deep transform tree", false,
+          {"transform tree deeper than its blocks", true,
            [&](auto& s) {
              blocks(3, 6, 2, 5)(s);
              s.max_transform_hierarchy_depth_intra = 5;
@@ -340,11 +353,8 @@ TEST_F(ParameterSets, SpsRanges) {
              s.st_ref_pic_sets.ue(9).ue(8);
              for (int i = 0; i < 17; ++i) s.st_ref_pic_sets.ue(0).u(1, 1);
            }},
-          {"33 long-term pictures", false,
-           [](auto& s) {
-             s.long_term = flag(true).ue(33);
-             for (int i = 0; i < 33; ++i) s.long_term.u(8, 0).u(1, 0);
-           }},
+          {"33 long-term pictures", true, long_term(33)},
+          {"34 long-term pictures", false, long_term(34)},
           {"extension", true, [](auto& s) { s.extension = flag(true).u(20, 0xABCDE); }},
       });
 }
@@ -372,7 +382,7 @@ TEST_F(ParameterSets, PpsRanges) {
           {"20x22 tiles", true, tiles(20, 22)},
           {"21 tile columns", false, tiles(21, 1)},
           {"23 tile rows", false, tiles(1, 23)},
-          {"deblocking offset 7", false,
+          {"deblocking offset 7", true,
            [](auto& s) { s.deblocking = flag(true).u(2, 0).se(7).se(0); }},
           {"merge level 64", true, [](auto& s) { s.log2_parallel_merge_level_minus2 = 4; }},
           {"merge level 128", false, [](auto& s) { s.log2_parallel_merge_level_minus2 = 5; }},

@@ -210,7 +210,7 @@ TEST_F(LongTerm, StartsOfSequencesReferToNothing) {
 
 // ---- Prediction --------------------------------------------------------------------------------
 
-TEST_F(SliceHeader, ListModificationNamesOneOfTheReferences) {
+TEST_F(SliceHeader, ListModificationIsKeptAsCoded) {
   pps_syntax pps_values;
   pps_values.lists_modification_present_flag = true;
   pps_values.num_ref_idx_l0_default_active_minus1 = 3;
@@ -228,7 +228,27 @@ TEST_F(SliceHeader, ListModificationNamesOneOfTheReferences) {
             (std::vector{2, 0, 1, 2}));
   EXPECT_EQ(header.MaxNumMergeCand, 4);
   syntax.prediction = entries(3);
-  EXPECT_FALSE(parse_slice(syntax));
+  ASSERT_TRUE(parse_slice(syntax)) << "beyond the references: one that is missing";
+  EXPECT_EQ(header.list_entry_l0[3], 3);
+}
+
+TEST_F(SliceHeader, ValuesBeyondTheStandardsRangesAreKeptWhereTheyDoNoHarm) {
+  sps_syntax sps_values;
+  sps_values.sps_temporal_mvp_enabled_flag = true;
+  pps_syntax pps_values;
+  pps_values.deblocking = flag(true).u(2, 0b11);
+  parse_sets(sps_values, pps_values);
+  for (const uint32_t collocated_ref_idx : {15u, 16u}) {
+    slice_syntax syntax;
+    syntax.slice_type = KQ_SLICE_P;
+    syntax.prediction.u(1, 1).u(1, 1).ue(1).ue(collocated_ref_idx).ue(0);
+    syntax.end.u(2, 0b10).se(7).se(-40);
+    ASSERT_EQ(parse_slice(syntax), collocated_ref_idx == 15);
+    if (collocated_ref_idx != 15) continue;
+    EXPECT_EQ(header.collocated_ref_idx, 15);
+    EXPECT_EQ(header.slice_beta_offset, 14);
+    EXPECT_EQ(header.slice_tc_offset, -80);
+  }
 }
 
 struct Weights : SliceHeader {
