@@ -97,11 +97,7 @@ struct residual_stream {
 
 void residual_decode(benchmark::State& state, double strength) {
   const residual_stream stream(strength);
-  const auto sps = std::make_unique<sps_t>();
-  const auto pps = std::make_unique<pps_t>();
-  pps->sign_data_hiding_enabled_flag = 1;
-  const auto decoder = std::make_unique<residual_decoder>();
-  decoder->start_picture(*sps, *pps);
+  const auto decoder = sign_hiding_decoder();
   install_kernels(~0u);
   std::vector<uint8_t> samples(32 * 32);
   cabac_t cabac;

@@ -157,11 +157,7 @@ TEST_F(ResidualCoding, ReconstructsWhatWasEncoded) {
 // Random bytes decode to something or to a syntax error, within the block's memory; whatever an
 // error left behind doesn't reach the next block.
 TEST_F(ResidualCoding, SurvivesDamage) {
-  const auto sps = std::make_unique<sps_t>();
-  const auto pps = std::make_unique<pps_t>();
-  pps->sign_data_hiding_enabled_flag = 1;
-  const auto decoder = std::make_unique<residual_decoder>();
-  decoder->start_picture(*sps, *pps);
+  const auto decoder = sign_hiding_decoder();
   unsigned errors = 0;
   for (int round = 0; round < 300; ++round) {
     std::vector<uint8_t> noise(300);

@@ -105,6 +105,21 @@ struct case_t {
   int above() const { return fraction_y ? before() : 0; }
   int source_width() const { return width + (fraction_x ? taps() - 1 : 0); }
   int source_height() const { return height + (fraction_y ? taps() - 1 : 0); }
+
+  template <class S>
+  inter_block_t<S> block(guarded_rows<S>& dst, guarded_rows<S>& source,
+                         pred_intermediate_t* values) const {
+    return {dst.at(0, 0),
+            source.at(left(), above()),
+            source.stride(),
+            source.stride(),
+            width,
+            height,
+            bit_depth,
+            coefficients(fraction_x),
+            coefficients(fraction_y),
+            values};
+  }
 };
 
 std::ostream& operator<<(std::ostream& out, const case_t& c) {
@@ -165,16 +180,7 @@ void check_plain_kernels(std::initializer_list<int> bit_depths) {
       for (int16_t& value : other.value) {
         value = static_cast<int16_t>(static_cast<int>(random() % 50000) - 25000);
       }
-      inter_block_t<S> block = {uni.at(0, 0),
-                                source.at(c.left(), c.above()),
-                                source.stride(),
-                                source.stride(),
-                                c.width,
-                                c.height,
-                                depth,
-                                c.coefficients(c.fraction_x),
-                                c.coefficients(c.fraction_y),
-                                &values};
+      inter_block_t<S> block = c.block(uni, source, &values);
       const auto& predict = plain.predict[c.filter];
       predict[kInterUni][c.mode](block);
       predict[kInterIntermediate][c.mode](block);
@@ -237,16 +243,7 @@ void check_level(const simd_level_t& level, std::initializer_list<int> bit_depth
                 content == RANDOM ? static_cast<int>(random() % 50000) - 25000 : extreme);
           }
           pred_intermediate_t actual_values = expected_values;
-          inter_block_t<S> block = {expected.at(0, 0),
-                                    source.at(c.left(), c.above()),
-                                    source.stride(),
-                                    source.stride(),
-                                    c.width,
-                                    c.height,
-                                    c.bit_depth,
-                                    c.coefficients(c.fraction_x),
-                                    c.coefficients(c.fraction_y),
-                                    &expected_values};
+          inter_block_t<S> block = c.block(expected, source, &expected_values);
           plain.predict[c.filter][kind][c.mode](block);
           block.dst = actual.at(0, 0);
           block.intermediate = &actual_values;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 #include <vector>
 
 #include "ctu/residual_coding.h"
@@ -209,3 +210,12 @@ class residual_encoder {
     cabac.encode_bypass_bins(value, k);
   }
 };
+
+// A decoder with sign data hiding, and with neither scaling lists nor transform skip.
+inline std::unique_ptr<dec_hevc_core::residual_decoder> sign_hiding_decoder() {
+  pps_t pps = {};
+  pps.sign_data_hiding_enabled_flag = 1;
+  auto decoder = std::make_unique<dec_hevc_core::residual_decoder>();
+  decoder->start_picture(sps_t{}, pps);
+  return decoder;
+}
