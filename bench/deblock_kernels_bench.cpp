@@ -23,7 +23,7 @@ void deblock(benchmark::State& state, bool chroma, edge_direction direction) {
   for (auto _ : state) {
     for (int edge = 0; edge < (chroma ? 32 : 64); edge += 8) {
       S* const q0 =
-          samples.data() + 8 * kStride + 8 + edge * (direction == EDGE_VERTICAL ? 1 : kStride);
+          samples.data() + 8 * kStride + 8 + edge * (direction == kEdgeVertical ? 1 : kStride);
       if (chroma) {
         table.chroma[direction](q0, q0 + 48 * kStride, kStride, tc, tc, 16, kDepth);
       } else {
@@ -39,8 +39,8 @@ template <class S>
 bool add_kernels() {
   for (const bool chroma : {false, true}) {
     const std::string name = "deblocking" + bits_of<S>() + (chroma ? "/chroma" : "/luma");
-    add_for_levels(name + "/vertical", deblock<S>, chroma, EDGE_VERTICAL);
-    add_for_levels(name + "/horizontal", deblock<S>, chroma, EDGE_HORIZONTAL);
+    add_for_levels(name + "/vertical", deblock<S>, chroma, kEdgeVertical);
+    add_for_levels(name + "/horizontal", deblock<S>, chroma, kEdgeHorizontal);
   }
   return true;
 }

@@ -81,7 +81,7 @@ void predict_ctb(benchmark::State& state) {
   unsigned next = 0;
   for (auto _ : state) {
     for (unsigned z = 0; z < blocks; ++z) {
-      int x = ctu.x0, y = ctu.y0;
+      int x = ctu.luma_x, y = ctu.luma_y;
       for (unsigned bit = 0; bit < 4; ++bit) {
         x += (z >> (2 * bit) & 1) << (bit + log2_size);
         y += (z >> (2 * bit + 1) & 1) << (bit + log2_size);

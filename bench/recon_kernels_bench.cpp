@@ -70,7 +70,7 @@ struct residual_stream {
     constexpr uint8_t kLog2Sizes[] = {2, 2, 2, 3, 3, 3, 3, 3, 4, 4, 5};
     while (blocks.size() < 20000) {
       entry e = {
-          {kLog2Sizes[random() % std::size(kLog2Sizes)], 0, 8, SCAN_DIAGONAL, false, false, 30},
+          {kLog2Sizes[random() % std::size(kLog2Sizes)], 0, 8, kScanDiagonal, false, false, 30},
           {}};
       if (e.block.log2_size < 5) e.block.cIdx = static_cast<uint8_t>(random() % 3);
       const unsigned size = 1u << e.block.log2_size;

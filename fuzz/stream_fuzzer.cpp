@@ -96,7 +96,7 @@ constexpr uint32_t kPictureQueries[] = {CTRL_GET_PICTURE_GEOMETRY_EX,
                                         CTRL_GET_LAST_SEI};
 
 // Kinds of action behind the control codes.
-enum { FEED_NULL = std::size(kCodes), FEED_EMPTY, RESET_SLOT, CLOSE, ACTION_KINDS };
+enum { kFeedNull = std::size(kCodes), kFeedEmpty, kResetSlot, kClose, kActionKinds };
 
 class fuzz_host {
  public:
@@ -137,19 +137,19 @@ uint32_t fuzz_host::control(uint32_t code, uint32_t value) {
 
 void fuzz_host::act(const host_action_t& action) {
   constexpr uint32_t kValues[] = {0, 1, 2, 3, 4, 5, 7, 16, 0xFF, 0x100, 0x7FFFFFFF, 0xFFFFFFFF};
-  const unsigned kind = action.kind % ACTION_KINDS;
+  const unsigned kind = action.kind % kActionKinds;
   const uint32_t value = kValues[action.value % std::size(kValues)];
   switch (kind) {
-    case FEED_NULL:
+    case kFeedNull:
       stream_->copy_bytes(stream_, nullptr, value);
       return;
-    case FEED_EMPTY:
+    case kFeedEmpty:
       stream_->copy_bytes(stream_, reinterpret_cast<const uint8_t*>(""), 0);
       return;
-    case RESET_SLOT:
+    case kResetSlot:
       stream_->reset(stream_);
       return;
-    case CLOSE:
+    case kClose:
       closed_ = true;
       stream_->close(stream_);
       return;

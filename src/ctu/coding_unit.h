@@ -16,7 +16,8 @@ enum part_mode : uint8_t {
   PART_nRx2N,
 };
 
-enum : uint8_t { INTRA_PLANAR = 0, INTRA_DC = 1, INTRA_HORIZONTAL = 10, INTRA_VERTICAL = 26 };
+// Of the angular modes, 10 is horizontal and 26 vertical.
+enum : uint8_t { INTRA_PLANAR = 0, INTRA_DC = 1, INTRA_ANGULAR10 = 10, INTRA_ANGULAR26 = 26 };
 
 struct coding_unit_t {
   int x = 0, y = 0;  // in luma samples of the picture

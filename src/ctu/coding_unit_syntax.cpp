@@ -46,16 +46,16 @@ uint32_t decode_exp_golomb_bypass(cabac_t& cabac, unsigned k) {
 
 part_mode decode_part_mode(cabac_t& cabac, bool intra, unsigned log2_size, bool smallest,
                            bool amp_enabled) {
-  if (cabac.decode_decision(CTX_PART_MODE)) return PART_2Nx2N;
+  if (cabac.decode_decision(kCtxPartMode)) return PART_2Nx2N;
   if (intra) return PART_NxN;
-  const bool horizontal = cabac.decode_decision(CTX_PART_MODE + 1);
+  const bool horizontal = cabac.decode_decision(kCtxPartMode + 1);
   if (smallest) {
     if (horizontal) return PART_2NxN;
     // 8x8 units have no 4x4 blocks, so nothing is left to tell apart.
     if (log2_size == 3) return PART_Nx2N;
-    return cabac.decode_decision(CTX_PART_MODE + 2) ? PART_Nx2N : PART_NxN;
+    return cabac.decode_decision(kCtxPartMode + 2) ? PART_Nx2N : PART_NxN;
   }
-  if (!amp_enabled || cabac.decode_decision(CTX_PART_MODE + 3)) {
+  if (!amp_enabled || cabac.decode_decision(kCtxPartMode + 3)) {
     return horizontal ? PART_2NxN : PART_Nx2N;
   }
   const bool second = cabac.decode_bypass();
@@ -65,7 +65,7 @@ part_mode decode_part_mode(cabac_t& cabac, bool intra, unsigned log2_size, bool 
 
 int32_t decode_cu_qp_delta(cabac_t& cabac) {
   uint32_t magnitude = 0;
-  while (magnitude < 5 && cabac.decode_decision(CTX_CU_QP_DELTA_ABS + (magnitude != 0))) {
+  while (magnitude < 5 && cabac.decode_decision(kCtxCuQpDeltaAbs + (magnitude != 0))) {
     ++magnitude;
   }
   if (magnitude == 5) magnitude += decode_exp_golomb_bypass(cabac, 0);
@@ -74,7 +74,7 @@ int32_t decode_cu_qp_delta(cabac_t& cabac) {
 }
 
 unsigned decode_merge_idx(cabac_t& cabac, unsigned MaxNumMergeCand) {
-  if (MaxNumMergeCand <= 1 || !cabac.decode_decision(CTX_MERGE_IDX)) return 0;
+  if (MaxNumMergeCand <= 1 || !cabac.decode_decision(kCtxMergeIdx)) return 0;
   const unsigned merge_idx = 1 + decode_tu_bypass(cabac, MaxNumMergeCand - 2);
   if (merge_idx > 4) raise_syntax_error();
   return merge_idx;
@@ -82,27 +82,27 @@ unsigned decode_merge_idx(cabac_t& cabac, unsigned MaxNumMergeCand) {
 
 inter_pred_idc decode_inter_pred_idc(cabac_t& cabac, const prediction_block_t& block,
                                      unsigned CtDepth) {
-  if (!block.is_8x4_or_4x8() && cabac.decode_decision(CTX_INTER_PRED_IDC + CtDepth)) {
+  if (!block.is_8x4_or_4x8() && cabac.decode_decision(kCtxInterPredIdc + CtDepth)) {
     return PRED_BI;
   }
-  return cabac.decode_decision(CTX_INTER_PRED_IDC + 4) ? PRED_L1 : PRED_L0;
+  return cabac.decode_decision(kCtxInterPredIdc + 4) ? PRED_L1 : PRED_L0;
 }
 
 unsigned decode_ref_idx(cabac_t& cabac, unsigned num_ref_idx_active) {
   const unsigned cMax = num_ref_idx_active - 1;
   unsigned ref_idx = 0;
   while (ref_idx < cMax && ref_idx < 2) {
-    if (!cabac.decode_decision(CTX_REF_IDX + ref_idx)) return ref_idx;
+    if (!cabac.decode_decision(kCtxRefIdx + ref_idx)) return ref_idx;
     ++ref_idx;
   }
   return ref_idx + decode_tu_bypass(cabac, cMax - ref_idx);
 }
 
 mv_t decode_mvd(cabac_t& cabac) {
-  const bool nonzero_x = cabac.decode_decision(CTX_ABS_MVD_GREATER0_FLAG);
-  const bool nonzero_y = cabac.decode_decision(CTX_ABS_MVD_GREATER0_FLAG);
-  const bool large_x = nonzero_x && cabac.decode_decision(CTX_ABS_MVD_GREATER1_FLAG);
-  const bool large_y = nonzero_y && cabac.decode_decision(CTX_ABS_MVD_GREATER1_FLAG);
+  const bool nonzero_x = cabac.decode_decision(kCtxAbsMvdGreater0Flag);
+  const bool nonzero_y = cabac.decode_decision(kCtxAbsMvdGreater0Flag);
+  const bool large_x = nonzero_x && cabac.decode_decision(kCtxAbsMvdGreater1Flag);
+  const bool large_y = nonzero_y && cabac.decode_decision(kCtxAbsMvdGreater1Flag);
   const auto component = [&](bool nonzero, bool large) -> int16_t {
     if (!nonzero) return 0;
     const uint32_t magnitude = large ? decode_exp_golomb_bypass(cabac, 1) + 2 : 1;

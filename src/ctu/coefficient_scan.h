@@ -23,7 +23,7 @@ struct coefficient_scan_t {
 };
 
 consteval void make_scan(unsigned scan, unsigned size, unsigned shift, uint8_t* positions) {
-  if (scan == SCAN_DIAGONAL) {
+  if (scan == kScanDiagonal) {
     for (unsigned diagonal = 0; diagonal < 2 * size - 1; ++diagonal) {
       for (unsigned x = 0; x <= diagonal; ++x) {
         const unsigned y = diagonal - x;
@@ -34,7 +34,7 @@ consteval void make_scan(unsigned scan, unsigned size, unsigned shift, uint8_t* 
   }
   for (unsigned i = 0; i < size * size; ++i) {
     const unsigned major = i / size, minor = i % size;
-    *positions++ = static_cast<uint8_t>(scan == SCAN_VERTICAL ? minor << shift | major
+    *positions++ = static_cast<uint8_t>(scan == kScanVertical ? minor << shift | major
                                                               : major << shift | minor);
   }
 }
@@ -59,7 +59,7 @@ consteval unsigned sig_context_increment(unsigned scan, unsigned size, bool chro
   if (size == 0 || (first && x + y == 0)) return base + kCtxIdxMap[y << 2 | x];
   const unsigned pattern = base + sig_context_pattern(coded_neighbours, x, y);
   if (chroma) return pattern + (size == 1 ? 9 : 12);
-  return pattern + (first ? 0 : 3) + (size > 1 ? 21 : scan == SCAN_DIAGONAL ? 9 : 15);
+  return pattern + (first ? 0 : 3) + (size > 1 ? 21 : scan == kScanDiagonal ? 9 : 15);
 }
 
 consteval coefficient_scan_t make_coefficient_scan() {
@@ -74,7 +74,7 @@ consteval coefficient_scan_t make_coefficient_scan() {
         for (unsigned kind = 0; kind < 16; ++kind) {
           const unsigned chroma = kind >> 3, other = kind >> 2 & 1, neighbours = kind & 3;
           tables.sig_context[scan][size][chroma][other][neighbours][i] = static_cast<uint8_t>(
-              CTX_SIG_COEFF_FLAG +
+              kCtxSigCoeffFlag +
               sig_context_increment(scan, size, chroma, !other, neighbours, x, y));
         }
       }

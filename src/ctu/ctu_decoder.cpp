@@ -16,7 +16,7 @@ class CtuDecoder final : public entropy_c {
   bool decode_ctu(const CtuContext& ctu) override {
     start_ctu(ctu);
     try {
-      coding_quadtree(ctu.x0, ctu.y0, ctu.sps.CtbLog2SizeY, 0);
+      coding_quadtree(ctu.luma_x, ctu.luma_y, ctu.sps.CtbLog2SizeY, 0);
     } catch (...) {
       inter_prediction_.finish<L, C>();
       throw;
@@ -73,7 +73,7 @@ void CtuDecoder<L, C>::coding_unit() {
   } else if (!cu_.intra) {
     coded = predict_inter_unit();
   }
-  if (coded) transform_tree(cu_.x, cu_.y, cu_.log2_size, 0, 0, CBF_CB | CBF_CR);
+  if (coded) transform_tree(cu_.x, cu_.y, cu_.log2_size, 0, 0, kCbfCb | kCbfCr);
 }
 
 // The result is rqt_root_cbf.
@@ -88,7 +88,7 @@ bool CtuDecoder<L, C>::predict_inter_unit() {
                                   ctu_->picture.mv_precision_mode);
   }
   if (cu_.cu_skip_flag) return false;
-  return (merged && cu_.PartMode == PART_2Nx2N) || cabac.decode_decision(CTX_RQT_ROOT_CBF);
+  return (merged && cu_.PartMode == PART_2Nx2N) || cabac.decode_decision(kCtxRqtRootCbf);
 }
 
 template <class L, class C>
@@ -105,7 +105,7 @@ void CtuDecoder<L, C>::transform_tree(int x, int y, unsigned log2_size, unsigned
     return;
   }
   const bool cbf_luma = (!cu_.intra && trafoDepth == 0 && chroma_cbf == 0) ||
-                        cabac.decode_decision(CTX_CBF_LUMA + (trafoDepth == 0));
+                        cabac.decode_decision(kCtxCbfLuma + (trafoDepth == 0));
   transform_unit(x, y, log2_size, blkIdx, cbf_luma, chroma_cbf);
 }
 
@@ -127,8 +127,8 @@ void CtuDecoder<L, C>::transform_unit(int x, int y, unsigned log2_size, unsigned
 
 template <class L, class C>
 void CtuDecoder<L, C>::reconstruct_chroma(int x, int y, unsigned log2_size, unsigned chroma_cbf) {
-  reconstruct_block<C>(1, x, y, log2_size, cu_.IntraPredModeC, chroma_cbf & CBF_CB);
-  reconstruct_block<C>(2, x, y, log2_size, cu_.IntraPredModeC, chroma_cbf & CBF_CR);
+  reconstruct_block<C>(1, x, y, log2_size, cu_.IntraPredModeC, chroma_cbf & kCbfCb);
+  reconstruct_block<C>(2, x, y, log2_size, cu_.IntraPredModeC, chroma_cbf & kCbfCr);
 }
 
 // Predicts the block if it is intra, and adds its residual if it is coded.

@@ -56,9 +56,9 @@ void entropy_c::start_ctu(const CtuContext& ctu) {
   const CodingTree& tree = ctu.picture.coding_tree;
   edges_ = &tree.edges[ctu.ctb_addr];
   *edges_ = {};
-  tree.clear_collocated(ctu.x0, ctu.y0);
+  tree.clear_collocated(ctu.luma_x, ctu.luma_y);
   if (!segment_->is_intra()) candidates_.start_ctu(ctu);
-  intra_border_.start_ctu(ctu.available & CTB_LEFT);
+  intra_border_.start_ctu(ctu.ctu_neighbour_mask & kCtbLeft);
   decode_sao_syntax(cabac, ctu);
 }
 
@@ -68,7 +68,7 @@ bool entropy_c::finish_ctu() {
 }
 
 void entropy_c::mark_edges(int x, int y, unsigned log2_size, uint32_t strength) {
-  edges_->mark_block_edges((x - ctu_->x0) >> 2, (y - ctu_->y0) >> 2, 1u << log2_size >> 2,
+  edges_->mark_block_edges((x - ctu_->luma_x) >> 2, (y - ctu_->luma_y) >> 2, 1u << log2_size >> 2,
                            strength);
 }
 
@@ -89,9 +89,10 @@ bool entropy_c::decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned 
 
   const cu_info_t* const info = cu_info_at(x, y);
   const int depth = static_cast<int>(CtDepth);
-  unsigned context = CTX_SPLIT_CU_FLAG;
-  if (x > ctu_->x0 || (ctu_->available & CTB_LEFT)) context += info[-1] >> kCuDepthShift > depth;
-  if (y > ctu_->y0 || (ctu_->available & CTB_ABOVE)) {
+  unsigned context = kCtxSplitCuFlag;
+  if (x > ctu_->luma_x || (ctu_->ctu_neighbour_mask & kCtbLeft))
+    context += info[-1] >> kCuDepthShift > depth;
+  if (y > ctu_->luma_y || (ctu_->ctu_neighbour_mask & kCtbAbove)) {
     context += *(info - ctu_->picture.coding_tree.stride8) >> kCuDepthShift > depth;
   }
   return cabac.decode_decision(context);
@@ -113,7 +114,7 @@ void entropy_c::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
   cu_info_t* const info = cu_info_at(x, y);
 
   if (ctu_->above_right &&
-      ((y - ctu_->y0) | (x + (1 << log2_size) - ctu_->x0 - sps.CtbSizeY)) == 0) {
+      ((y - ctu_->luma_y) | (x + (1 << log2_size) - ctu_->luma_x - sps.CtbSizeY)) == 0) {
     ctu_->above_right->await_above_right(*ctu_);
     if (!segment_->is_intra()) candidates_.front.take_above_right();
   }
@@ -124,17 +125,18 @@ void entropy_c::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
   cu_.log2_size = static_cast<uint8_t>(log2_size);
   cu_.CtDepth = static_cast<uint8_t>(CtDepth);
   if (ctu_->pps.transquant_bypass_enabled_flag) {
-    cu_.cu_transquant_bypass_flag = cabac.decode_decision(CTX_CU_TRANSQUANT_BYPASS_FLAG);
+    cu_.cu_transquant_bypass_flag = cabac.decode_decision(kCtxCuTransquantBypassFlag);
   }
   cu_.intra = true;
   if (!segment_->is_intra()) {
-    unsigned context = CTX_CU_SKIP_FLAG;
-    if (x > ctu_->x0 || (ctu_->available & CTB_LEFT)) context += (info[-1] & CU_SKIPPED) != 0;
-    if (y > ctu_->y0 || (ctu_->available & CTB_ABOVE)) {
-      context += (*(info - tree.stride8) & CU_SKIPPED) != 0;
+    unsigned context = kCtxCuSkipFlag;
+    if (x > ctu_->luma_x || (ctu_->ctu_neighbour_mask & kCtbLeft))
+      context += (info[-1] & kCuSkipped) != 0;
+    if (y > ctu_->luma_y || (ctu_->ctu_neighbour_mask & kCtbAbove)) {
+      context += (*(info - tree.stride8) & kCuSkipped) != 0;
     }
     cu_.cu_skip_flag = cabac.decode_decision(context);
-    cu_.intra = !cu_.cu_skip_flag && cabac.decode_decision(CTX_PRED_MODE_FLAG);
+    cu_.intra = !cu_.cu_skip_flag && cabac.decode_decision(kCtxPredModeFlag);
   }
 
   const bool smallest = log2_size == sps.log2_min_luma_coding_block_size;
@@ -150,11 +152,11 @@ void entropy_c::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
       cu_.cu_transquant_bypass_flag || (cu_.pcm_flag && sps.pcm_loop_filter_disabled_flag);
   fill_units8(
       info, tree.stride8, 1u << log2_size >> 3,
-      static_cast<uint8_t>((cu_.intra ? CU_INTRA : 0) | (cu_.cu_skip_flag ? CU_SKIPPED : 0) |
-                           (exempt ? CU_FILTER_EXEMPT : 0) | CtDepth << kCuDepthShift));
+      static_cast<uint8_t>((cu_.intra ? kCuIntra : 0) | (cu_.cu_skip_flag ? kCuSkipped : 0) |
+                           (exempt ? kCuFilterExempt : 0) | CtDepth << kCuDepthShift));
 
-  const unsigned column = static_cast<unsigned>(x - ctu_->x0) >> 2;
-  const unsigned row = static_cast<unsigned>(y - ctu_->y0) >> 2;
+  const unsigned column = static_cast<unsigned>(x - ctu_->luma_x) >> 2;
+  const unsigned row = static_cast<unsigned>(y - ctu_->luma_y) >> 2;
   if (cu_.intra && !cu_.pcm_flag) {
     decode_intra_luma_modes(cabac, intra_border_, column, row, cu_);
     cu_.IntraPredModeC = decode_intra_chroma_mode(cabac, cu_.IntraPredModeY[0]);
@@ -168,7 +170,7 @@ void entropy_c::start_coding_unit(int x, int y, unsigned log2_size, unsigned CtD
 pu_motion_t entropy_c::decode_prediction_unit(const prediction_block_t& block, bool& merged) {
   const slice_segment_header_t& header = segment_->header;
   pu_motion_t motion;
-  merged = cu_.cu_skip_flag || cabac.decode_decision(CTX_MERGE_FLAG);
+  merged = cu_.cu_skip_flag || cabac.decode_decision(kCtxMergeFlag);
   if (merged) {
     const unsigned merge_idx = decode_merge_idx(cabac, header.MaxNumMergeCand);
     motion = candidates_.derive_merge_motion(cu_, block, merge_idx);
@@ -181,7 +183,7 @@ pu_motion_t entropy_c::decode_prediction_unit(const prediction_block_t& block, b
       const unsigned ref_idx = decode_ref_idx(cabac, segment_->num_ref_idx[X]);
       mv_t mvd = {};
       if (!(X == 1 && lists == PRED_BI && header.mvd_l1_zero_flag)) mvd = decode_mvd(cabac);
-      const bool mvp_flag = cabac.decode_decision(CTX_MVP_FLAG);
+      const bool mvp_flag = cabac.decode_decision(kCtxMvpFlag);
       const mv_t mvp = candidates_.derive_amvp_motion(block, neighbours, X, ref_idx, mvp_flag);
       motion.ref_idx.set(X, ref_idx);
       motion.mv[X].x = static_cast<int16_t>(mvp.x + mvd.x);
@@ -211,7 +213,7 @@ bool entropy_c::decode_split_transform_flag(unsigned log2_size, unsigned trafoDe
     return true;
   }
   return log2_size > sps.log2_min_luma_transform_block_size && trafoDepth < MaxTrafoDepth &&
-         cabac.decode_decision(CTX_SPLIT_TRANSFORM_FLAG + 5 - log2_size);
+         cabac.decode_decision(kCtxSplitTransformFlag + 5 - log2_size);
 }
 
 unsigned entropy_c::decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size,
@@ -219,8 +221,8 @@ unsigned entropy_c::decode_chroma_cbf(unsigned parent_cbf, unsigned log2_size,
   // 4x4 luma blocks share the chroma blocks of their parent.
   if (log2_size == 2) return parent_cbf;
   unsigned cbf = 0;
-  if ((parent_cbf & CBF_CB) && cabac.decode_decision(CTX_CBF_CHROMA + trafoDepth)) cbf |= CBF_CB;
-  if ((parent_cbf & CBF_CR) && cabac.decode_decision(CTX_CBF_CHROMA + trafoDepth)) cbf |= CBF_CR;
+  if ((parent_cbf & kCbfCb) && cabac.decode_decision(kCtxCbfChroma + trafoDepth)) cbf |= kCbfCb;
+  if ((parent_cbf & kCbfCr) && cabac.decode_decision(kCtxCbfChroma + trafoDepth)) cbf |= kCbfCr;
   return cbf;
 }
 
@@ -239,11 +241,11 @@ void entropy_c::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode
   transform_block_t block;
   block.log2_size = static_cast<uint8_t>(log2_size);
   block.cIdx = static_cast<uint8_t>(cIdx);
-  block.scan = SCAN_DIAGONAL;
+  block.scan = kScanDiagonal;
   // Rather horizontal prediction leaves columns of coefficients, and the other way round.
   if (cu_.intra && log2_size <= (cIdx == 0 ? 3u : 2u)) {
-    if (mode >= 6 && mode <= 14) block.scan = SCAN_VERTICAL;
-    if (mode >= 22 && mode <= 30) block.scan = SCAN_HORIZONTAL;
+    if (mode >= 6 && mode <= 14) block.scan = kScanVertical;
+    if (mode >= 22 && mode <= 30) block.scan = kScanHorizontal;
   }
   block.intra = cu_.intra;
   block.transquant_bypass = cu_.cu_transquant_bypass_flag;

@@ -10,7 +10,7 @@
 
 namespace dec_hevc_core {
 
-enum chroma_cbf : uint8_t { CBF_CB = 0x1, CBF_CR = 0x2 };
+enum chroma_cbf : uint8_t { kCbfCb = 0x1, kCbfCr = 0x2 };
 
 class entropy_c : public BaseCtuDecoder {
  public:

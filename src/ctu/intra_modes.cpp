@@ -33,7 +33,7 @@ void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[
     // The first of planar, DC and vertical that is neither of them.
     const uint64_t taken = uint64_t{1} << left | uint64_t{1} << above;
     candModeList[2] = static_cast<uint8_t>(
-        __builtin_ctzll(~taken & (1 << INTRA_PLANAR | 1 << INTRA_DC | 1 << INTRA_VERTICAL)));
+        __builtin_ctzll(~taken & (1 << INTRA_PLANAR | 1 << INTRA_DC | 1 << INTRA_ANGULAR26)));
   } else if (left > INTRA_DC) {
     candModeList[0] = left;
     candModeList[1] = 2 + (left + 29) % 32;
@@ -41,7 +41,7 @@ void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[
   } else {
     candModeList[0] = INTRA_PLANAR;
     candModeList[1] = INTRA_DC;
-    candModeList[2] = INTRA_VERTICAL;
+    candModeList[2] = INTRA_ANGULAR26;
   }
 }
 
@@ -67,7 +67,7 @@ void decode_intra_luma_modes(cabac_t& cabac, intra_mode_border& border, unsigned
 
   bool prev_intra_luma_pred_flag[4];
   for (unsigned i = 0; i < blocks; ++i) {
-    prev_intra_luma_pred_flag[i] = cabac.decode_decision(CTX_PREV_INTRA_LUMA_PRED_FLAG);
+    prev_intra_luma_pred_flag[i] = cabac.decode_decision(kCtxPrevIntraLumaPredFlag);
   }
   for (unsigned i = 0; i < blocks; ++i) {
     const unsigned block_x = x + (i & 1) * size;
@@ -81,8 +81,8 @@ void decode_intra_luma_modes(cabac_t& cabac, intra_mode_border& border, unsigned
 }
 
 uint8_t decode_intra_chroma_mode(cabac_t& cabac, uint8_t luma_mode) {
-  static constexpr uint8_t kModes[4] = {INTRA_PLANAR, INTRA_VERTICAL, INTRA_HORIZONTAL, INTRA_DC};
-  if (!cabac.decode_decision(CTX_INTRA_CHROMA_PRED_MODE)) return luma_mode;
+  static constexpr uint8_t kModes[4] = {INTRA_PLANAR, INTRA_ANGULAR26, INTRA_ANGULAR10, INTRA_DC};
+  if (!cabac.decode_decision(kCtxIntraChromaPredMode)) return luma_mode;
   const uint8_t mode = kModes[cabac.decode_bypass_bins(2)];
   return mode == luma_mode ? 34 : mode;
 }

@@ -44,12 +44,12 @@ pu_motion_t motion_candidates::select_merge_candidate(const prediction_block_t& 
     spatial[count] = record;
     count += front.is_inter(record) & is_new;
   };
-  const int a1 = front.select(!beside_first, find(NEIGHBOUR_A1));
-  const int b1 = front.select(!below_first, find(NEIGHBOUR_B1));
+  const int a1 = front.select(!beside_first, find(kNeighbourA1));
+  const int b1 = front.select(!below_first, find(kNeighbourB1));
   offer(a1, true);
   offer(b1, front.pu_motion_differs(b1, a1));
   if (merge_idx < count) return front[spatial[merge_idx]];
-  const int b0 = find(NEIGHBOUR_B0), a0 = find(NEIGHBOUR_A0), b2 = find(NEIGHBOUR_B2);
+  const int b0 = find(kNeighbourB0), a0 = find(kNeighbourA0), b2 = find(kNeighbourB2);
   offer(b0, front.pu_motion_differs(b0, b1));
   offer(a0, front.pu_motion_differs(a0, a1));
   const bool has_room = count < 4, unlike_a1 = front.pu_motion_differs(b2, a1),

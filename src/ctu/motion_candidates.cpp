@@ -61,8 +61,8 @@ void motion_candidates::start_ctu(const CtuContext& ctu) {
   // The CTU to the right will look at these. They were written a picture ago and have left the near
   // caches.
   const int size = ctu.sps.CtbSizeY;
-  for (int y = ctu.y0; y < ctu.y0 + size; y += 16) {
-    __builtin_prefetch(&collocated_->coding_tree.collocated_at(ctu.x0 + 2 * size, y));
+  for (int y = ctu.luma_y; y < ctu.luma_y + size; y += 16) {
+    __builtin_prefetch(&collocated_->coding_tree.collocated_at(ctu.luma_x + 2 * size, y));
   }
 }
 

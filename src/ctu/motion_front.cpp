@@ -12,22 +12,22 @@ void motion_front::start_slice(const Segment& segment) {
 
 void motion_front::bind_neighbour_motion(const CtuContext& ctu) {
   ctu_ = &ctu;
-  first_diagonal_ = (ctu.x0 - ctu.y0) >> 2;
+  first_diagonal_ = (ctu.luma_x - ctu.luma_y) >> 2;
   const CodingTree& tree = ctu.picture.coding_tree;
   const int size = ctu.sps.ctb_width_in_units4;
   const uint32_t above = ctu.ctb_addr - ctu.sps.PicWidthInCtbsY;
   const motion_line_t front = line();
   const motion_quad_t none = motion_quad_t::repeat({});
 
-  if (ctu.available & CTB_LEFT) {
+  if (ctu.ctu_neighbour_mask & kCtbLeft) {
     front.copy(-size, size, front, 0);
   } else {
     front.fill(-size, size, none);
   }
-  front.store<1>(0, ctu.available & CTB_ABOVE_LEFT
+  front.store<1>(0, ctu.ctu_neighbour_mask & kCtbAboveLeft
                         ? motion_quad_t::repeat(tree.far_borders(above - 1)[0])
                         : none);
-  if (ctu.available & CTB_ABOVE) {
+  if (ctu.ctu_neighbour_mask & kCtbAbove) {
     front.copy(1, size, tree.far_borders(above), 1 - size);
   } else {
     front.fill(1, size, none);
@@ -38,7 +38,7 @@ void motion_front::bind_neighbour_motion(const CtuContext& ctu) {
 void motion_front::take_above_right() {
   const int size = ctu_->sps.ctb_width_in_units4;
   const uint32_t ctb_addr = ctu_->ctb_addr - ctu_->sps.PicWidthInCtbsY + 1;
-  line().store<1>(size + 1, ctu_->available & CTB_ABOVE_RIGHT
+  line().store<1>(size + 1, ctu_->ctu_neighbour_mask & kCtbAboveRight
                                 ? ctu_->picture.coding_tree.far_borders(ctb_addr).load(1 - size)
                                 : motion_quad_t::repeat({}));
 }
@@ -52,10 +52,11 @@ void motion_front::finish_ctu() {
 template <edge_direction D>
 [[gnu::always_inline]] inline void motion_front::mark_edge(int x, int y, int length,
                                                            const motion_quad_t& motion) {
-  constexpr bool kVertical = D == EDGE_VERTICAL;
+  constexpr bool kVertical = D == kEdgeVertical;
   const CodingTree& tree = ctu_->picture.coding_tree;
   const int across = kVertical ? x : y, along = kVertical ? y : x;
-  if ((across | (ctu_->available & (kVertical ? CTB_LEFT : CTB_ABOVE))) == 0) [[unlikely]] {
+  if ((across | (ctu_->ctu_neighbour_mask & (kVertical ? kCtbLeft : kCtbAbove))) == 0)
+      [[unlikely]] {
     // The other side may not be decoded yet: this is left to the filter.
     if ((kVertical ? ctu_->ctb_x : ctu_->ctb_y) == 0) return;
     tree.near_borders(ctu_->ctb_addr).fill(kVertical ? 1 - y - length : x, length, motion);
@@ -74,9 +75,9 @@ void motion_front::store_pu_motion(const prediction_block_t& block, pu_motion_t 
   const uint32_t ids = ref_id_[0][1 + motion.ref_idx[0]] | ref_id_[1][1 + motion.ref_idx[1]] << 8;
   motion.ref_idx.word = (motion.ref_idx.word & 0xFFFF) | ids << 16;
   const motion_quad_t quad = motion_quad_t::repeat(motion);
-  const int x = (block.x - ctu_->x0) >> 2, y = (block.y - ctu_->y0) >> 2;
-  mark_edge<EDGE_VERTICAL>(x, y, block.height >> 2, quad);
-  mark_edge<EDGE_HORIZONTAL>(x, y, block.width >> 2, quad);
+  const int x = (block.x - ctu_->luma_x) >> 2, y = (block.y - ctu_->luma_y) >> 2;
+  mark_edge<kEdgeVertical>(x, y, block.height >> 2, quad);
+  mark_edge<kEdgeHorizontal>(x, y, block.width >> 2, quad);
   if (block.PartMode != PART_2Nx2N && block.partIdx == 0) {
     line().store<1>(kUnitCorner, line().load(x - y));
   }

@@ -7,8 +7,8 @@ mvp_neighbours_t motion_candidates::fetch_mvp_neighbours(const prediction_block_
   const auto fetch = [&](neighbour_position position) {
     return front[fetch_neighbour_motion(*ctu_, front, block, position)];
   };
-  return {{fetch(NEIGHBOUR_A0), fetch(NEIGHBOUR_A1)},
-          {fetch(NEIGHBOUR_B0), fetch(NEIGHBOUR_B1), fetch(NEIGHBOUR_B2)}};
+  return {{fetch(kNeighbourA0), fetch(kNeighbourA1)},
+          {fetch(kNeighbourB0), fetch(kNeighbourB1), fetch(kNeighbourB2)}};
 }
 
 // A vector of the neighbour, from list X first, that refers to the very picture.

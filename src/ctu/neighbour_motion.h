@@ -10,7 +10,7 @@
 namespace dec_hevc_core {
 
 // Below-left, left, above-right, above and above-left, as the standard names them.
-enum neighbour_position { NEIGHBOUR_A0, NEIGHBOUR_A1, NEIGHBOUR_B0, NEIGHBOUR_B1, NEIGHBOUR_B2 };
+enum neighbour_position { kNeighbourA0, kNeighbourA1, kNeighbourB0, kNeighbourB1, kNeighbourB2 };
 
 // Z-scan index of the 8x8 unit that holds a position in a CTB.
 inline unsigned z_index(int x, int y) {
@@ -22,17 +22,17 @@ inline unsigned z_index(int x, int y) {
 // always have, and the front has no motion for what belongs to another slice or tile.
 inline bool precedes(const CtuContext& ctu, const prediction_block_t& block,
                      neighbour_position position) {
-  const int x = block.x - ctu.x0;
-  const int y = block.y - ctu.y0;
+  const int x = block.x - ctu.luma_x;
+  const int y = block.y - ctu.luma_y;
   const int right = x + block.width;
   const int bottom = y + block.height;
   const int ctb_size = ctu.sps.CtbSizeY;
   switch (position) {
-    case NEIGHBOUR_A0:
-      return (bottom < ctb_size) & (ctu.y0 + bottom < ctu.sps.pic_height_in_luma_samples) &
+    case kNeighbourA0:
+      return (bottom < ctb_size) & (ctu.luma_y + bottom < ctu.sps.pic_height_in_luma_samples) &
              ((x == 0) | (z_index(x - 1, bottom) < z_index(x, y)));
-    case NEIGHBOUR_B0:
-      return (ctu.x0 + right < ctu.sps.pic_width_in_luma_samples) &
+    case kNeighbourB0:
+      return (ctu.luma_x + right < ctu.sps.pic_width_in_luma_samples) &
              ((y == 0) | ((right < ctb_size) & (z_index(right, y - 1) < z_index(x, y))));
     default:
       return true;
@@ -46,17 +46,17 @@ inline bool precedes(const CtuContext& ctu, const prediction_block_t& block,
 inline int fetch_neighbour_motion(const CtuContext& ctu, const motion_front& front,
                                   const prediction_block_t& block, neighbour_position position,
                                   unsigned log2_merge_region = 2) {
-  const int x = position == NEIGHBOUR_B0   ? block.x + block.width
-                : position == NEIGHBOUR_B1 ? block.x + block.width - 1
+  const int x = position == kNeighbourB0   ? block.x + block.width
+                : position == kNeighbourB1 ? block.x + block.width - 1
                                            : block.x - 1;
-  const int y = position == NEIGHBOUR_A0   ? block.y + block.height
-                : position == NEIGHBOUR_A1 ? block.y + block.height - 1
+  const int y = position == kNeighbourA0   ? block.y + block.height
+                : position == kNeighbourA1 ? block.y + block.height - 1
                                            : block.y - 1;
   const bool usable =
       precedes(ctu, block, position) & (((x ^ block.x) | (y ^ block.y)) >> log2_merge_region != 0);
   // The second block of a unit with shared candidates stands for the whole unit.
   const bool shares =
-      position == NEIGHBOUR_B2 && block.PartMode == PART_2Nx2N && block.partIdx == 1;
+      position == kNeighbourB2 && block.PartMode == PART_2Nx2N && block.partIdx == 1;
   return front.select(usable, shares ? front.kUnitCorner : front.diagonal(x, y));
 }
 

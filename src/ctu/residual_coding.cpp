@@ -62,13 +62,11 @@ KQ_INLINE position_t decode_last_position(cabac_engine_t& engine, context_variab
                                           const transform_block_t& block) {
   const unsigned max = 2 * block.log2_size - 1;
   const auto [first, shift] = kLastContexts[block.log2_size - 2][block.cIdx != 0];
-  unsigned x =
-      decode_last_prefix(engine, contexts + CTX_LAST_SIG_COEFF_X_PREFIX + first, shift, max);
-  unsigned y =
-      decode_last_prefix(engine, contexts + CTX_LAST_SIG_COEFF_Y_PREFIX + first, shift, max);
+  unsigned x = decode_last_prefix(engine, contexts + kCtxLastSigCoeffXPrefix + first, shift, max);
+  unsigned y = decode_last_prefix(engine, contexts + kCtxLastSigCoeffYPrefix + first, shift, max);
   x = decode_last_suffix(engine, x);
   y = decode_last_suffix(engine, y);
-  return block.scan == SCAN_VERTICAL ? position_t{y, x} : position_t{x, y};
+  return block.scan == kScanVertical ? position_t{y, x} : position_t{x, y};
 }
 
 // a == b ? if_equal : otherwise, where a branch couldn't be foreseen.
@@ -175,7 +173,8 @@ void residual_decoder::start_picture(const sps_t& sps, const pps_t& pps) {
 
 void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
   // A block that was never added: its slice ended in an error.
-  if (kind_ != NONE) std::fill(std::begin(coefficients_), std::end(coefficients_), int16_t{0});
+  if (kind_ != kNone)
+    std::fill(std::begin(coefficient_store_), std::end(coefficient_store_), int16_t{0});
 
   // Field by field: a load that needs the bytes of several stores has to wait for them.
   cabac_engine_t engine = {cabac.engine.value, cabac.engine.range, cabac.engine.next,
@@ -187,13 +186,15 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
 
   log2_size_ = block.log2_size;
   bit_depth_ = block.bit_depth;
-  kind_ = block.transquant_bypass ? BYPASS : size_class == 0 && !chroma && block.intra ? DST : DCT;
+  kind_ = block.transquant_bypass                     ? kBypass
+          : size_class == 0 && !chroma && block.intra ? kDst
+                                                      : kDct;
   if (size_class == 0 && transform_skip_enabled_ && !block.transquant_bypass &&
-      engine.decode_decision(contexts[CTX_TRANSFORM_SKIP_FLAG + chroma]))
-    kind_ = TRANSFORM_SKIP;
+      engine.decode_decision(contexts[kCtxTransformSkipFlag + chroma]))
+    kind_ = kTransformSkip;
 
   const position_t last = decode_last_position(engine, contexts, block);
-  if ((last.x | last.y) == 0 && kind_ == DCT) kind_ = DC_ONLY;
+  if ((last.x | last.y) == 0 && kind_ == kDct) kind_ = kDcOnly;
   const unsigned last_sub_block =
       kScan.sub_block_index[scan][size_class][(last.y >> 2) << 3 | last.x >> 2];
   const unsigned last_index = kScan.index[scan][(last.y & 3) << 2 | (last.x & 3)];
@@ -216,8 +217,7 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
       n = last_index;
       significant = 1;
     } else if (i > 0) {
-      if (!engine.decode_decision(
-              contexts[CTX_CODED_SUB_BLOCK_FLAG + 2 * chroma + (neighbours != 0)]))
+      if (!engine.decode_decision(contexts[kCtxCodedSubBlockFlag + 2 * chroma + (neighbours != 0)]))
         continue;
       inferred = true;
     }
@@ -237,13 +237,13 @@ void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
     coded.count = kOnes[significant & 0xFF] + kOnes[significant >> 8];
     const unsigned ctxSet = (i == 0 || chroma ? 0 : 2) + greater1;
     greater1 = decode_levels(
-        engine, contexts + CTX_COEFF_ABS_LEVEL_GREATER1_FLAG + 16 * chroma + 4 * ctxSet,
-        contexts[CTX_COEFF_ABS_LEVEL_GREATER2_FLAG + 4 * chroma + ctxSet], hides_signs, coded);
+        engine, contexts + kCtxCoeffAbsLevelGreater1Flag + 16 * chroma + 4 * ctxSet,
+        contexts[kCtxCoeffAbsLevelGreater2Flag + 4 * chroma + ctxSet], hides_signs, coded);
 
     columns |= position & 7;
     rows |= position >> 3;
     int16_t* const sub_block =
-        coefficients_ + ((position >> 3) << (log2_size + 2)) + ((position & 7) << 2);
+        coefficient_store_ + ((position >> 3) << (log2_size + 2)) + ((position & 7) << 2);
     const uint8_t* const offset = kScan.offset[scan][size_class];
     if (scaler.is_flat()) [[likely]] {
       for_each_level(coded, [&](unsigned index, int64_t level) {
@@ -276,30 +276,30 @@ void residual_decoder::residual_add(S* dst, ptrdiff_t stride) {
   const recon_kernels_t<S>& kernels = recon_kernel_table.of<S>();
   const unsigned size = log2_size_ - 2;
   switch (kind_) {
-    case NONE:
+    case kNone:
       return;
-    case DC_ONLY: {
+    case kDcOnly: {
       // Both stages of the transform multiply by 64 alone.
-      const int half_done = (coefficients_[0] + 1) >> 1;
+      const int half_done = (coefficient_store_[0] + 1) >> 1;
       const unsigned shift = 14 - bit_depth_;
       kernels.dc_add[size](dst, stride, (half_done + (1 << shift >> 1)) >> shift, bit_depth_);
-      coefficients_[0] = 0;
+      coefficient_store_[0] = 0;
       break;
     }
-    case DCT:
-      kernels.inverse_dct[size](dst, stride, coefficients_, columns_, rows_, bit_depth_);
+    case kDct:
+      kernels.inverse_dct[size](dst, stride, coefficient_store_, columns_, rows_, bit_depth_);
       break;
-    case DST:
-      kernels.inverse_dst(dst, stride, coefficients_, 4, 4, bit_depth_);
+    case kDst:
+      kernels.inverse_dst(dst, stride, coefficient_store_, 4, 4, bit_depth_);
       break;
-    case TRANSFORM_SKIP:
-      transform_skip_scale(coefficients_, bit_depth_);
+    case kTransformSkip:
+      transform_skip_scale(coefficient_store_, bit_depth_);
       [[fallthrough]];
-    case BYPASS:
-      kernels.residual_add[size](dst, stride, coefficients_, bit_depth_);
+    case kBypass:
+      kernels.residual_add[size](dst, stride, coefficient_store_, bit_depth_);
       break;
   }
-  kind_ = NONE;
+  kind_ = kNone;
 }
 template void residual_decoder::residual_add(uint8_t*, ptrdiff_t);
 template void residual_decoder::residual_add(uint16_t*, ptrdiff_t);

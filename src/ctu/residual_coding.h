@@ -9,7 +9,7 @@
 
 namespace dec_hevc_core {
 
-enum scan_class : uint8_t { SCAN_HORIZONTAL = 0, SCAN_VERTICAL = 1, SCAN_DIAGONAL = 2 };
+enum scan_class : uint8_t { kScanHorizontal = 0, kScanVertical = 1, kScanDiagonal = 2 };
 
 struct transform_block_t {
   uint8_t log2_size;  // 2 to 5
@@ -42,12 +42,12 @@ class residual_decoder {
   void residual_add(S* dst, ptrdiff_t stride);
 
  private:
-  enum residual_kind : uint8_t { NONE, DC_ONLY, DCT, DST, TRANSFORM_SKIP, BYPASS };
+  enum residual_kind : uint8_t { kNone, kDcOnly, kDct, kDst, kTransformSkip, kBypass };
 
   // Row after row; all zero unless a block waits for residual_add.
-  alignas(16) int16_t coefficients_[32 * 32] = {};
+  alignas(16) int16_t coefficient_store_[32 * 32] = {};
 
-  residual_kind kind_ = NONE;
+  residual_kind kind_ = kNone;
   uint8_t log2_size_ = 2;
   uint8_t bit_depth_ = 8;
   // The area that may hold coefficients.

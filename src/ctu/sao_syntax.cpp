@@ -8,8 +8,8 @@ namespace dec_hevc_core {
 namespace {
 
 uint8_t decode_sao_type_idx(cabac_t& cabac) {
-  if (!cabac.decode_decision(CTX_SAO_TYPE_IDX)) return SAO_NOT_APPLIED;
-  return cabac.decode_bypass() ? SAO_EDGE : SAO_BAND;
+  if (!cabac.decode_decision(kCtxSaoTypeIdx)) return kSaoNotApplied;
+  return cabac.decode_bypass() ? kSaoEdge : kSaoBand;
 }
 
 void decode_sao_offsets(cabac_t& cabac, sao_params_t& sao, unsigned bit_depth) {
@@ -17,7 +17,7 @@ void decode_sao_offsets(cabac_t& cabac, sao_params_t& sao, unsigned bit_depth) {
   for (int8_t& offset : sao.SaoOffsetVal) {
     offset = static_cast<int8_t>(decode_tu_bypass(cabac, cMax));
   }
-  if (sao.SaoTypeIdx == SAO_EDGE) {
+  if (sao.SaoTypeIdx == kSaoEdge) {
     sao.SaoOffsetVal[2] = -sao.SaoOffsetVal[2];
     sao.SaoOffsetVal[3] = -sao.SaoOffsetVal[3];
     return;
@@ -41,28 +41,28 @@ void decode_sao_syntax(cabac_t& cabac, const CtuContext& ctu) {
   sao_params_t& cb = (*sao)[1];
   sao_params_t& cr = (*sao)[2];
   if (header.slice_sao_luma_flag || header.slice_sao_chroma_flag) {
-    if ((ctu.available & CTB_LEFT) && cabac.decode_decision(CTX_SAO_MERGE_FLAG)) {
+    if ((ctu.ctu_neighbour_mask & kCtbLeft) && cabac.decode_decision(kCtxSaoMergeFlag)) {
       return copy_from(sao[-1]);
     }
-    if ((ctu.available & CTB_ABOVE) && cabac.decode_decision(CTX_SAO_MERGE_FLAG)) {
+    if ((ctu.ctu_neighbour_mask & kCtbAbove) && cabac.decode_decision(kCtxSaoMergeFlag)) {
       return copy_from(sao[-static_cast<ptrdiff_t>(ctu.sps.PicWidthInCtbsY)]);
     }
   }
   luma = cb = cr = {};
   if (header.slice_sao_luma_flag) {
     luma.SaoTypeIdx = decode_sao_type_idx(cabac);
-    if (luma.SaoTypeIdx != SAO_NOT_APPLIED) {
+    if (luma.SaoTypeIdx != kSaoNotApplied) {
       decode_sao_offsets(cabac, luma, ctu.sps.BitDepthY);
-      if (luma.SaoTypeIdx == SAO_EDGE) {
+      if (luma.SaoTypeIdx == kSaoEdge) {
         luma.SaoEoClass = static_cast<uint8_t>(cabac.decode_bypass_bins(2));
       }
     }
   }
   if (header.slice_sao_chroma_flag) {
     cb.SaoTypeIdx = cr.SaoTypeIdx = decode_sao_type_idx(cabac);
-    if (cb.SaoTypeIdx != SAO_NOT_APPLIED) {
+    if (cb.SaoTypeIdx != kSaoNotApplied) {
       decode_sao_offsets(cabac, cb, ctu.sps.BitDepthC);
-      if (cb.SaoTypeIdx == SAO_EDGE) {
+      if (cb.SaoTypeIdx == kSaoEdge) {
         cb.SaoEoClass = cr.SaoEoClass = static_cast<uint8_t>(cabac.decode_bypass_bins(2));
       }
       decode_sao_offsets(cabac, cr, ctu.sps.BitDepthC);

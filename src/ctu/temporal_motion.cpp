@@ -22,7 +22,7 @@ pu_motion_t motion_candidates::derive_temporal_mv(const prediction_block_t& bloc
   // The CTB row below would have to be kept in reach for the position below the block.
   const int right = block.x + block.width;
   const int bottom = block.y + block.height;
-  if (bottom < ctu_->y0 + sps.CtbSizeY && bottom < sps.pic_height_in_luma_samples &&
+  if (bottom < ctu_->luma_y + sps.CtbSizeY && bottom < sps.pic_height_in_luma_samples &&
       right < sps.pic_width_in_luma_samples) {
     take_from(right, bottom);
   }
@@ -33,7 +33,7 @@ pu_motion_t motion_candidates::derive_temporal_mv(const prediction_block_t& bloc
 }
 
 motion_candidates::collocated_block_t motion_candidates::fetch_collocated_motion(int x, int y) {
-  const unsigned column = x >= ctu_->x0 + ctu_->sps.CtbSizeY;
+  const unsigned column = x >= ctu_->luma_x + ctu_->sps.CtbSizeY;
   const uint32_t ctb_addr = ctu_->ctb_addr + column;
   if (!collocated_ready_[column]) {
     const CtuProgress& progress = collocated_->progress;

@@ -13,7 +13,7 @@ inline bool is_in_one_piece(const CtuContext& ctu) {
   return ctu.picture.segments.count() == 1 && tiles_of(ctu.pps).count() == 1;
 }
 
-// Whether the picture may have units with CU_FILTER_EXEMPT.
+// Whether the picture may have units with kCuFilterExempt.
 inline bool has_exemptions(const CtuContext& ctu) {
   return (ctu.sps.pcm_enabled_flag && ctu.sps.pcm_loop_filter_disabled_flag) ||
          ctu.pps.transquant_bypass_enabled_flag;
@@ -21,7 +21,12 @@ inline bool has_exemptions(const CtuContext& ctu) {
 
 // The four CTBs that meet at a CTU's upper left corner, in raster order. The CTU's deblocking areas
 // lie in them and nowhere else.
-enum corner_ctb : uint8_t { CTB_AL = 0, CTB_A = 1, CTB_L = 2, CTB_CURRENT = 3 };
+enum corner_ctb : uint8_t {
+  kCornerAboveLeft = 0,
+  kCornerAbove = 1,
+  kCornerLeft = 2,
+  kCornerCurrent = 3
+};
 
 struct CtuFilterPattern {
   uint32_t ctb_addr[4] = {};       // raster scan

@@ -30,16 +30,16 @@ struct strips_t {
 FilterAreas::FilterAreas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass) {
   const bool divide = ctu.foreign != 0;
   const strips_t columns =
-      strips(ctu.x0, ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples, lag_x, divide);
+      strips(ctu.luma_x, ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples, lag_x, divide);
   const strips_t rows =
-      strips(ctu.y0, ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples, lag_y, divide);
+      strips(ctu.luma_y, ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples, lag_y, divide);
   for (int i = 0; i < rows.count; ++i) {
     for (int j = 0; j < columns.count; ++j) {
       const strip_t& x = columns.strip[j];
       const strip_t& y = rows.strip[i];
-      const bool late = (x.near && (ctu.foreign & CTB_LEFT)) ||
-                        (y.near && (ctu.foreign & CTB_ABOVE)) ||
-                        (x.near && y.near && (ctu.foreign & CTB_ABOVE_LEFT));
+      const bool late = (x.near && (ctu.foreign & kCtbLeft)) ||
+                        (y.near && (ctu.foreign & kCtbAbove)) ||
+                        (x.near && y.near && (ctu.foreign & kCtbAboveLeft));
       if (late == boundary_pass) {
         areas[count++] = {x.begin, y.begin, x.end - x.begin, y.end - y.begin};
       }

@@ -25,7 +25,7 @@ struct intra_ref_buffer_t {
 
 // Gathers the references of the block at (x, y) of a plane, both in the plane's own samples, from
 // the CTU's work planes, and fills the unavailable ones. With constrained intra prediction the
-// coding unit must already be marked CU_INTRA.
+// coding unit must already be marked kCuIntra.
 template <class S>
 void prepare_intra_reference(const CtuContext& ctu, unsigned plane, int x, int y,
                              unsigned log2_size, intra_ref_buffer_t<S>& ref);

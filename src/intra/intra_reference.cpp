@@ -14,7 +14,7 @@ namespace {
 
 // The areas around a block, each of the block's own size. A set of them has five bits for each: the
 // CTBs that make it available, as in CtuContext, and this one for the block's own CTB.
-enum area { LEFT, ABOVE_LEFT, ABOVE, ABOVE_RIGHT, BELOW_LEFT };
+enum area { kLeft, kAboveLeft, kAbove, kAboveRight, kBelowLeft };
 constexpr uint32_t kOwnCtb = 0x10;
 constexpr unsigned kAreaBits = 5;
 constexpr uint32_t kEachArea = 0x108421;
@@ -24,9 +24,9 @@ constexpr uint32_t kEachArea = 0x108421;
 consteval uint32_t ctb_of(int size, int x, int y, int dx, int dy) {
   const int to_x = x + dx;
   const int to_y = y + dy;
-  if (to_y < 0) return to_x < 0 ? CTB_ABOVE_LEFT : to_x < size ? CTB_ABOVE : CTB_ABOVE_RIGHT;
+  if (to_y < 0) return to_x < 0 ? kCtbAboveLeft : to_x < size ? kCtbAbove : kCtbAboveRight;
   if (to_x >= size || to_y >= size) return 0;
-  if (to_x < 0) return CTB_LEFT;
+  if (to_x < 0) return kCtbLeft;
   return z_order(to_x, to_y) < z_order(x, y) ? kOwnCtb : 0;
 }
 
@@ -36,11 +36,11 @@ consteval std::array<uint32_t, 512> areas_by_position() {
   for (int size = 1; size <= 16; size *= 2) {
     for (int y = 0; y < size; ++y) {
       for (int x = 0; x < size; ++x) {
-        table[(size + y) * size + x] = ctb_of(size, x, y, -1, 0) << (LEFT * kAreaBits) |
-                                       ctb_of(size, x, y, -1, -1) << (ABOVE_LEFT * kAreaBits) |
-                                       ctb_of(size, x, y, 0, -1) << (ABOVE * kAreaBits) |
-                                       ctb_of(size, x, y, 1, -1) << (ABOVE_RIGHT * kAreaBits) |
-                                       ctb_of(size, x, y, -1, 1) << (BELOW_LEFT * kAreaBits);
+        table[(size + y) * size + x] = ctb_of(size, x, y, -1, 0) << (kLeft * kAreaBits) |
+                                       ctb_of(size, x, y, -1, -1) << (kAboveLeft * kAreaBits) |
+                                       ctb_of(size, x, y, 0, -1) << (kAbove * kAreaBits) |
+                                       ctb_of(size, x, y, 1, -1) << (kAboveRight * kAreaBits) |
+                                       ctb_of(size, x, y, -1, 1) << (kBelowLeft * kAreaBits);
       }
     }
   }
@@ -67,9 +67,9 @@ inline available_t find_available(const CtuContext& ctu, const plane_geometry_t&
   const unsigned position =
       ((blocks + (y >> kLog2 & (blocks - 1))) << depth) + (x >> kLog2 & (blocks - 1));
   available_t available;
-  available.areas = kAreas[position] & (ctu.available | kOwnCtb) * kEachArea;
-  available.above_right = available.has(ABOVE_RIGHT) ? std::clamp(geometry.width - x - N, 0, N) : 0;
-  available.below_left = available.has(BELOW_LEFT) ? std::clamp(geometry.height - y - N, 0, N) : 0;
+  available.areas = kAreas[position] & (ctu.ctu_neighbour_mask | kOwnCtb) * kEachArea;
+  available.above_right = available.has(kAboveRight) ? std::clamp(geometry.width - x - N, 0, N) : 0;
+  available.below_left = available.has(kBelowLeft) ? std::clamp(geometry.height - y - N, 0, N) : 0;
   return available;
 }
 
@@ -105,7 +105,7 @@ inline void gather(const S* block, ptrdiff_t stride, const available_t& availabl
                    unsigned bit_depth, S* top, S* left) {
   const S* const above = block - stride;
   const S* const beside = block - 1;
-  if (available.has(LEFT)) {
+  if (available.has(kLeft)) {
     copy_column<N>(left, beside, stride);
     if (available.below_left == N) {
       copy_column<N>(left + N, beside + N * stride, stride);
@@ -115,15 +115,15 @@ inline void gather(const S* block, ptrdiff_t stride, const available_t& availabl
       copy_part(left + N, beside + N * stride, stride, available.below_left, N);
     }
   } else {
-    const S first = available.has(ABOVE_LEFT) ? above[-1]
-                    : available.has(ABOVE)    ? above[0]
+    const S first = available.has(kAboveLeft) ? above[-1]
+                    : available.has(kAbove)   ? above[0]
                     : available.above_right   ? above[N]
                                               : static_cast<S>(1 << (bit_depth - 1));
     std::fill_n(left, 2 * N, first);
   }
-  const S corner = available.has(ABOVE_LEFT) ? above[-1] : left[0];
+  const S corner = available.has(kAboveLeft) ? above[-1] : left[0];
   top[-1] = left[-1] = corner;
-  if (available.has(ABOVE)) {
+  if (available.has(kAbove)) {
     std::memcpy(top, above, N * sizeof(S));
   } else {
     std::fill_n(top, N, corner);
@@ -131,7 +131,7 @@ inline void gather(const S* block, ptrdiff_t stride, const available_t& availabl
   if (available.above_right == N) {
     std::memcpy(top + N, above + N, N * sizeof(S));
   } else if (available.above_right == 0) {
-    std::fill_n(top + N, N, available.has(ABOVE) ? above[N - 1] : corner);
+    std::fill_n(top + N, N, available.has(kAbove) ? above[N - 1] : corner);
   } else {
     copy_part(top + N, above + N, 1, available.above_right, N);
   }
@@ -147,7 +147,7 @@ template <class S>
   const unsigned log2_unit = plane == 0 ? 3 : 2;
   const auto is_intra = [&](int sample_x, int sample_y) {
     const size_t unit = size_t(sample_y >> log2_unit) * tree.stride8 + (sample_x >> log2_unit);
-    return (tree.cu_info[unit] & CU_INTRA) != 0;
+    return (tree.cu_info[unit] & kCuIntra) != 0;
   };
 
   // All references in the order of their substitution: up the left side, along the top.
@@ -167,11 +167,12 @@ template <class S>
   constexpr int kUnit = 4;
   for (int i = 2 * size - kUnit; i >= 0; i -= kUnit) {
     add(x - 1, y + i + kUnit - 1, -stride, kUnit,
-        i < size ? available.has(LEFT) : i - size < available.below_left);
+        i < size ? available.has(kLeft) : i - size < available.below_left);
   }
-  add(x - 1, y - 1, 0, 1, available.has(ABOVE_LEFT));
+  add(x - 1, y - 1, 0, 1, available.has(kAboveLeft));
   for (int i = 0; i < 2 * size; i += kUnit) {
-    add(x + i, y - 1, 1, kUnit, i < size ? available.has(ABOVE) : i - size < available.above_right);
+    add(x + i, y - 1, 1, kUnit,
+        i < size ? available.has(kAbove) : i - size < available.above_right);
   }
   if (!found) std::fill(line, end, static_cast<S>(1 << (bit_depth - 1)));
 

@@ -48,7 +48,7 @@ void CodingTree::conceal_ctb(const sps_t& sps, uint32_t ctb_addr) {
   const uint32_t size8 = sps.ctb_width_in_units8;
   for (uint32_t row = 0; row < size8; ++row) {
     const size_t first = size_t{ctb_y * size8 + row} * stride8 + size_t{ctb_x} * size8;
-    std::fill_n(cu_info + first, size8, cu_info_t{CU_INTRA});
+    std::fill_n(cu_info + first, size8, cu_info_t{kCuIntra});
     std::fill_n(qp_y + first, size8, int8_t{0});
   }
   for (const motion_line_t& borders : {near_borders(ctb_addr), far_borders(ctb_addr)}) {

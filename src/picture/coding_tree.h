@@ -15,9 +15,9 @@ namespace dec_hevc_core {
 // One byte for each 8x8 unit.
 using cu_info_t = uint8_t;
 enum : cu_info_t {
-  CU_INTRA = 0x1,
-  CU_SKIPPED = 0x2,
-  CU_FILTER_EXEMPT = 0x4,  // deblocking and SAO leave the samples alone: lossless, or such PCM
+  kCuIntra = 0x1,
+  kCuSkipped = 0x2,
+  kCuFilterExempt = 0x4,  // deblocking and SAO leave the samples alone: lossless, or such PCM
 };
 constexpr int kCuDepthShift = 6;  // CtDepth, 0 to 3, is in the highest bits
 

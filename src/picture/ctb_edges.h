@@ -5,7 +5,7 @@
 
 namespace dec_hevc_core {
 
-enum edge_direction : uint8_t { EDGE_VERTICAL = 0, EDGE_HORIZONTAL = 1 };
+enum edge_direction : uint8_t { kEdgeVertical = 0, kEdgeHorizontal = 1 };
 
 // The boundary strengths that the blocks of a CTB ask for. A mark has a bit for each unit of 4
 // samples along the edge: in its lower half those of strength 1 at least, in its upper half those
@@ -18,10 +18,10 @@ struct alignas(64) deblock_edge_info_t {
   // (kWeak). Position and size are in units of 4 samples.
   void mark_block_edges(unsigned x, unsigned y, unsigned size, uint32_t strength) {
     const uint32_t side = (strength << size) - strength;
-    mark[EDGE_VERTICAL][x] |= side << y;
-    mark[EDGE_VERTICAL][x + size] |= side << y;
-    mark[EDGE_HORIZONTAL][y] |= side << x;
-    mark[EDGE_HORIZONTAL][y + size] |= side << x;
+    mark[kEdgeVertical][x] |= side << y;
+    mark[kEdgeVertical][x + size] |= side << y;
+    mark[kEdgeHorizontal][y] |= side << x;
+    mark[kEdgeHorizontal][y + size] |= side << x;
   }
 
   uint32_t mark[2][17];  // by edge_direction and the edge's position in units of 4 samples

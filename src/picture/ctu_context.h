@@ -9,10 +9,10 @@
 namespace dec_hevc_core {
 
 enum ctb_neighbour : uint8_t {
-  CTB_LEFT = 0x1,
-  CTB_ABOVE_LEFT = 0x2,
-  CTB_ABOVE = 0x4,
-  CTB_ABOVE_RIGHT = 0x8,
+  kCtbLeft = 0x1,
+  kCtbAboveLeft = 0x2,
+  kCtbAbove = 0x4,
+  kCtbAboveRight = 0x8,
 };
 
 struct CtuContext;
@@ -35,9 +35,9 @@ struct CtuContext {
   const Segment& segment;
   uint32_t ctb_addr;  // raster scan
   uint16_t ctb_x, ctb_y;
-  int x0, y0;  // first luma sample
+  int luma_x, luma_y;  // first luma sample
   // Neighbours in the same slice and the same tile: what syntax and prediction may use.
-  uint8_t available = 0;
+  uint8_t ctu_neighbour_mask = 0;
   // Left, above-left and above neighbours that another task decodes: their samples and records may
   // be touched in the boundary pass of the filter only.
   uint8_t foreign = 0;

@@ -6,9 +6,9 @@ namespace dec_hevc_core {
 namespace {
 
 rect_t area_of(const CtuContext& ctu) {
-  return {ctu.x0, ctu.y0,
-          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples - ctu.x0),
-          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples - ctu.y0)};
+  return {ctu.luma_x, ctu.luma_y,
+          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples - ctu.luma_x),
+          std::min<int>(ctu.sps.CtbSizeY, ctu.sps.pic_height_in_luma_samples - ctu.luma_y)};
 }
 
 void blank(const CtuContext& ctu, const plane_view_t& planes, const rect_t& luma_area) {

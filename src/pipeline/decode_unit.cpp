@@ -19,9 +19,9 @@ uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioni
   };
   const uint32_t width = ctu.sps.PicWidthInCtbsY;
   uint8_t result = 0;
-  if (ctu.ctb_x > 0 && foreign(ctu.ctb_addr - 1)) result |= CTB_LEFT;
-  if (ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width)) result |= CTB_ABOVE;
-  if (ctu.ctb_x > 0 && ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width - 1)) result |= CTB_ABOVE_LEFT;
+  if (ctu.ctb_x > 0 && foreign(ctu.ctb_addr - 1)) result |= kCtbLeft;
+  if (ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width)) result |= kCtbAbove;
+  if (ctu.ctb_x > 0 && ctu.ctb_y > 0 && foreign(ctu.ctb_addr - width - 1)) result |= kCtbAboveLeft;
   return result;
 }
 
@@ -107,7 +107,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
     return;
   }
   decoder.setup_slice(segment);
-  if (wavefronts() && ctu.ctb_x == 0 && (ctu.available & CTB_ABOVE_RIGHT)) {
+  if (wavefronts() && ctu.ctb_x == 0 && (ctu.ctu_neighbour_mask & kCtbAboveRight)) {
     decoder.cabac.contexts = picture_.wavefront_contexts[ctu.ctb_y - 1u];
   } else {
     cabac_init_contexts(decoder.cabac, segment.table_index, header.SliceQpY);

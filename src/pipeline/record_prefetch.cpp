@@ -11,7 +11,7 @@ void prefetch_bytes(const void* first, size_t size) {
 }
 
 size_t first_unit8(const CtuContext& ctu) {
-  return static_cast<size_t>(ctu.y0 >> 3) * ctu.picture.coding_tree.stride8 + (ctu.x0 >> 3);
+  return static_cast<size_t>(ctu.luma_y >> 3) * ctu.picture.coding_tree.stride8 + (ctu.luma_x >> 3);
 }
 
 }  // namespace
@@ -25,7 +25,7 @@ void prefetch_own_records(const CtuContext& ctu) {
   prefetch_bytes<prefetch_for_writing>(tree.edges + ctu.ctb_addr + 1, sizeof(deblock_edge_info_t));
   const int size = ctu.sps.ctb_width_in_units8;
   for (int row = 0; row < size; row += 2) {
-    prefetch_for_writing(&tree.collocated_at(ctu.x0 + 16 * size - 1, ctu.y0 + 8 * row));
+    prefetch_for_writing(&tree.collocated_at(ctu.luma_x + 16 * size - 1, ctu.luma_y + 8 * row));
   }
   for (size_t row = 0, next = first_unit8(ctu) + size; row < size_t(size);
        ++row, next += tree.stride8) {

@@ -79,8 +79,8 @@ enum direction { FROM_ABOVE, TO_BELOW };
 template <direction D>
 void pass(const CtuContext& ctu, const lines_t& lines, int column) {
   const int size = ctu.sps.CtbSizeY;
-  const rect_t block = {column * size + lines.left, ctu.y0 + (D == TO_BELOW ? size : 0) + lines.top,
-                        size, lines.count};
+  const rect_t block = {column * size + lines.left,
+                        ctu.luma_y + (D == TO_BELOW ? size : 0) + lines.top, size, lines.count};
   uint8_t* place = stored(ctu.picture, lines, column);
   for (unsigned plane = 0; plane < 3; ++plane) {
     const rows_t rows = rows_of(ctu, plane, block);
@@ -130,7 +130,7 @@ void work_window::move_to(CtuContext& ctu) {
     for (unsigned plane = 0; plane < 3; ++plane) {
       const int shift = plane != 0;
       const ptrdiff_t first =
-          ((ctu.y0 - kAbove) >> shift) * ptrdiff_t{kColumns >> shift} + (left_ >> shift);
+          ((ctu.luma_y - kAbove) >> shift) * ptrdiff_t{kColumns >> shift} + (left_ >> shift);
       ctu.work.origin[plane] = memory - first * ctu.picture.geometry(plane).bytes_per_sample;
       ctu.work.stride[plane] = kColumns >> shift;
       memory += kPlaneBytes >> 2 * shift;
@@ -140,11 +140,11 @@ void work_window::move_to(CtuContext& ctu) {
   set_planes();
 
   const int size = ctu.sps.CtbSizeY;
-  if (ctu.x0 + 2 * size > left_ + kColumns) {
-    const int columns = ctu.x0 - kHome - left_;
-    move_left(ctu, {ctu.x0 - size - 16, ctu.y0 - kAbove, 16, kAbove + size}, columns);
-    move_left(ctu, {ctu.x0 - size, ctu.y0 - kAbove, size, kAbove + size}, columns);
-    move_left(ctu, {ctu.x0, ctu.y0 + kUnfiltered.top, size, kUnfiltered.count}, columns);
+  if (ctu.luma_x + 2 * size > left_ + kColumns) {
+    const int columns = ctu.luma_x - kHome - left_;
+    move_left(ctu, {ctu.luma_x - size - 16, ctu.luma_y - kAbove, 16, kAbove + size}, columns);
+    move_left(ctu, {ctu.luma_x - size, ctu.luma_y - kAbove, size, kAbove + size}, columns);
+    move_left(ctu, {ctu.luma_x, ctu.luma_y + kUnfiltered.top, size, kUnfiltered.count}, columns);
     left_ += columns;
     set_planes();
   }

@@ -57,23 +57,23 @@ struct init_values_t {
   uint8_t values[3][42];  // up to the first 0
 };
 constexpr init_values_t kInitValues[] = {
-    {CTX_SPLIT_CU_FLAG, {{107, 139, 126}, {107, 139, 126}, {139, 141, 157}}},
-    {CTX_CU_SKIP_FLAG, {{197, 185, 201}, {197, 185, 201}}},
-    {CTX_PRED_MODE_FLAG, {{134}, {149}}},
-    {CTX_PART_MODE, {{154, 139, 154, 154}, {154, 139, 154, 154}, {184}}},
-    {CTX_PREV_INTRA_LUMA_PRED_FLAG, {{183}, {154}, {184}}},
-    {CTX_INTRA_CHROMA_PRED_MODE, {{152}, {152}, {63}}},
-    {CTX_SPLIT_TRANSFORM_FLAG, {{224, 167, 122}, {124, 138, 94}, {153, 138, 138}}},
-    {CTX_CBF_LUMA, {{153, 111}, {153, 111}, {111, 141}}},
-    {CTX_CBF_CHROMA, {{149, 92, 167}, {149, 107, 167}, {94, 138, 182}}},
-    {CTX_RQT_ROOT_CBF, {{79}, {79}}},
-    {CTX_TRANSFORM_SKIP_FLAG, {{139, 139}, {139, 139}, {139, 139}}},
-    {CTX_LAST_SIG_COEFF_X_PREFIX,
+    {kCtxSplitCuFlag, {{107, 139, 126}, {107, 139, 126}, {139, 141, 157}}},
+    {kCtxCuSkipFlag, {{197, 185, 201}, {197, 185, 201}}},
+    {kCtxPredModeFlag, {{134}, {149}}},
+    {kCtxPartMode, {{154, 139, 154, 154}, {154, 139, 154, 154}, {184}}},
+    {kCtxPrevIntraLumaPredFlag, {{183}, {154}, {184}}},
+    {kCtxIntraChromaPredMode, {{152}, {152}, {63}}},
+    {kCtxSplitTransformFlag, {{224, 167, 122}, {124, 138, 94}, {153, 138, 138}}},
+    {kCtxCbfLuma, {{153, 111}, {153, 111}, {111, 141}}},
+    {kCtxCbfChroma, {{149, 92, 167}, {149, 107, 167}, {94, 138, 182}}},
+    {kCtxRqtRootCbf, {{79}, {79}}},
+    {kCtxTransformSkipFlag, {{139, 139}, {139, 139}, {139, 139}}},
+    {kCtxLastSigCoeffXPrefix,
      {{125, 110, 124, 110, 95, 94, 125, 111, 111, 79, 125, 126, 111, 111, 79, 108, 123, 93},
       {125, 110, 94, 110, 95, 79, 125, 111, 110, 78, 110, 111, 111, 95, 94, 108, 123, 108},
       {110, 110, 124, 125, 140, 153, 125, 127, 140, 109, 111, 143, 127, 111, 79, 108, 123, 63}}},
-    {CTX_CODED_SUB_BLOCK_FLAG, {{121, 140, 61, 154}, {121, 140, 61, 154}, {91, 171, 134, 141}}},
-    {CTX_SIG_COEFF_FLAG,
+    {kCtxCodedSubBlockFlag, {{121, 140, 61, 154}, {121, 140, 61, 154}, {91, 171, 134, 141}}},
+    {kCtxSigCoeffFlag,
      {{170, 154, 139, 153, 139, 123, 123, 63,  124, 166, 183, 140, 136, 153,
        154, 166, 183, 140, 136, 153, 154, 166, 183, 140, 136, 153, 154, 170,
        153, 138, 138, 122, 121, 122, 121, 167, 151, 183, 140, 151, 183, 140},
@@ -83,29 +83,29 @@ constexpr init_values_t kInitValues[] = {
       {111, 111, 125, 110, 110, 94,  124, 108, 124, 107, 125, 141, 179, 153,
        125, 107, 125, 141, 179, 153, 125, 107, 125, 141, 179, 153, 125, 140,
        139, 182, 182, 152, 136, 152, 136, 153, 136, 139, 111, 136, 139, 111}}},
-    {CTX_COEFF_ABS_LEVEL_GREATER1_FLAG,
+    {kCtxCoeffAbsLevelGreater1Flag,
      {{154, 196, 167, 167, 154, 152, 167, 182, 182, 134, 149, 136,
        153, 121, 136, 122, 169, 208, 166, 167, 154, 152, 167, 182},
       {154, 196, 196, 167, 154, 152, 167, 182, 182, 134, 149, 136,
        153, 121, 136, 137, 169, 194, 166, 167, 154, 167, 137, 182},
       {140, 92,  137, 138, 140, 152, 138, 139, 153, 74,  149, 92,
        139, 107, 122, 152, 140, 179, 166, 182, 140, 227, 122, 197}}},
-    {CTX_COEFF_ABS_LEVEL_GREATER2_FLAG,
+    {kCtxCoeffAbsLevelGreater2Flag,
      {{107, 167, 91, 107, 107, 167},
       {107, 167, 91, 122, 107, 167},
       {138, 153, 136, 167, 152, 152}}},
-    {CTX_SAO_MERGE_FLAG, {{153}, {153}, {153}}},
-    {CTX_SAO_TYPE_IDX, {{160}, {185}, {200}}},
-    {CTX_MERGE_FLAG, {{154}, {110}}},
-    {CTX_MERGE_IDX, {{137}, {122}}},
-    {CTX_INTER_PRED_IDC, {{95, 79, 63, 31, 31}, {95, 79, 63, 31, 31}}},
-    {CTX_ABS_MVD_GREATER0_FLAG, {{169}, {140}}},
-    {CTX_ABS_MVD_GREATER1_FLAG, {{198}, {198}}},
-    {CTX_REF_IDX, {{153, 153}, {153, 153}}},
-    {CTX_MVP_FLAG, {{168}, {168}}},
+    {kCtxSaoMergeFlag, {{153}, {153}, {153}}},
+    {kCtxSaoTypeIdx, {{160}, {185}, {200}}},
+    {kCtxMergeFlag, {{154}, {110}}},
+    {kCtxMergeIdx, {{137}, {122}}},
+    {kCtxInterPredIdc, {{95, 79, 63, 31, 31}, {95, 79, 63, 31, 31}}},
+    {kCtxAbsMvdGreater0Flag, {{169}, {140}}},
+    {kCtxAbsMvdGreater1Flag, {{198}, {198}}},
+    {kCtxRefIdx, {{153, 153}, {153, 153}}},
+    {kCtxMvpFlag, {{168}, {168}}},
 };
 
-using init_table_t = std::array<uint8_t, CTX_COUNT>;
+using init_table_t = std::array<uint8_t, kCtxCount>;
 
 constexpr std::array<init_table_t, 3> make_init_tables() {
   std::array<init_table_t, 3> tables = {};
@@ -117,7 +117,7 @@ constexpr std::array<init_table_t, 3> make_init_tables() {
         table[element.first + i] = element.values[type][i];
     }
     for (unsigned i = 0; i < 18; ++i)
-      table[CTX_LAST_SIG_COEFF_Y_PREFIX + i] = table[CTX_LAST_SIG_COEFF_X_PREFIX + i];
+      table[kCtxLastSigCoeffYPrefix + i] = table[kCtxLastSigCoeffXPrefix + i];
   }
   return tables;
 }
@@ -137,7 +137,7 @@ constinit const std::array<uint32_t, 256> cabac_range_reciprocals = make_recipro
 
 void cabac_init_contexts(cabac_t& cabac, unsigned table_index, int SliceQpY) {
   const int qp = std::clamp(SliceQpY, 0, 51);
-  for (unsigned i = 0; i < CTX_COUNT; ++i) {
+  for (unsigned i = 0; i < kCtxCount; ++i) {
     const int initValue = kInitTables[table_index][i];
     const int m = (initValue >> 4) * 5 - 45;
     const int n = ((initValue & 15) << 3) - 16;

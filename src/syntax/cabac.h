@@ -11,35 +11,35 @@ namespace dec_hevc_core {
 
 // First context of each syntax element.
 enum cabac_context : uint8_t {
-  CTX_SPLIT_CU_FLAG = 0,
-  CTX_CU_TRANSQUANT_BYPASS_FLAG = 3,
-  CTX_CU_SKIP_FLAG = 4,
-  CTX_PRED_MODE_FLAG = 7,
-  CTX_PART_MODE = 8,  // the fourth one is for the asymmetric partitions
-  CTX_PREV_INTRA_LUMA_PRED_FLAG = 12,
-  CTX_INTRA_CHROMA_PRED_MODE = 13,
-  CTX_SPLIT_TRANSFORM_FLAG = 14,
-  CTX_CBF_LUMA = 17,
-  CTX_CBF_CHROMA = 19,
-  CTX_RQT_ROOT_CBF = 24,
-  CTX_CU_QP_DELTA_ABS = 25,
-  CTX_TRANSFORM_SKIP_FLAG = 27,
-  CTX_LAST_SIG_COEFF_X_PREFIX = 29,
-  CTX_LAST_SIG_COEFF_Y_PREFIX = 47,
-  CTX_CODED_SUB_BLOCK_FLAG = 65,
-  CTX_SIG_COEFF_FLAG = 69,
-  CTX_COEFF_ABS_LEVEL_GREATER1_FLAG = 111,
-  CTX_COEFF_ABS_LEVEL_GREATER2_FLAG = 135,
-  CTX_SAO_MERGE_FLAG = 141,
-  CTX_SAO_TYPE_IDX = 142,
-  CTX_MERGE_FLAG = 143,
-  CTX_MERGE_IDX = 144,
-  CTX_INTER_PRED_IDC = 145,
-  CTX_ABS_MVD_GREATER0_FLAG = 150,
-  CTX_ABS_MVD_GREATER1_FLAG = 151,
-  CTX_REF_IDX = 152,
-  CTX_MVP_FLAG = 154,
-  CTX_COUNT = 155,
+  kCtxSplitCuFlag = 0,
+  kCtxCuTransquantBypassFlag = 3,
+  kCtxCuSkipFlag = 4,
+  kCtxPredModeFlag = 7,
+  kCtxPartMode = 8,  // the fourth one is for the asymmetric partitions
+  kCtxPrevIntraLumaPredFlag = 12,
+  kCtxIntraChromaPredMode = 13,
+  kCtxSplitTransformFlag = 14,
+  kCtxCbfLuma = 17,
+  kCtxCbfChroma = 19,
+  kCtxRqtRootCbf = 24,
+  kCtxCuQpDeltaAbs = 25,
+  kCtxTransformSkipFlag = 27,
+  kCtxLastSigCoeffXPrefix = 29,
+  kCtxLastSigCoeffYPrefix = 47,
+  kCtxCodedSubBlockFlag = 65,
+  kCtxSigCoeffFlag = 69,
+  kCtxCoeffAbsLevelGreater1Flag = 111,
+  kCtxCoeffAbsLevelGreater2Flag = 135,
+  kCtxSaoMergeFlag = 141,
+  kCtxSaoTypeIdx = 142,
+  kCtxMergeFlag = 143,
+  kCtxMergeIdx = 144,
+  kCtxInterPredIdc = 145,
+  kCtxAbsMvdGreater0Flag = 150,
+  kCtxAbsMvdGreater1Flag = 151,
+  kCtxRefIdx = 152,
+  kCtxMvpFlag = 154,
+  kCtxCount = 155,
 };
 
 // The engine keeps its 9-bit numbers in the highest bits of 64.
@@ -70,7 +70,7 @@ inline const context_variable_t* context_variable_t::successors() const {
   return &cabac_successors[bits & 0xFF];
 }
 
-using cabac_contexts_t = std::array<context_variable_t, CTX_COUNT>;
+using cabac_contexts_t = std::array<context_variable_t, kCtxCount>;
 
 // ceil(2^39 / ivlCurrRange), by ivlCurrRange - 256.
 [[gnu::visibility("hidden")]] extern const std::array<uint32_t, 256> cabac_range_reciprocals;

@@ -56,7 +56,7 @@ class decoding_order_check {
       const CtuContext ctu(scene_.picture, scene_.tiles.CtbAddrTsToRs[ts]);
       group_ = 1 + ctu.segment.slice_address * 100 + scene_.tiles.tile_of_ctb[ctu.ctb_addr];
       front_.bind_neighbour_motion(ctu);
-      quadtree(ctu, ctu.x0, ctu.y0, 6);
+      quadtree(ctu, ctu.luma_x, ctu.luma_y, 6);
       front_.finish_ctu();
     }
   }
@@ -81,13 +81,13 @@ class decoding_order_check {
     for (unsigned i = 0; i < count_prediction_blocks(cu.PartMode); ++i) {
       const prediction_block_t block = pu_partition_geometry(cu, i);
       const int right = block.x + block.width, bottom = block.y + block.height;
-      check(ctu, block, NEIGHBOUR_A0, block.x - 1, bottom);
-      check(ctu, block, NEIGHBOUR_A1, block.x - 1, bottom - 1);
-      check(ctu, block, NEIGHBOUR_B0, right, block.y - 1);
-      check(ctu, block, NEIGHBOUR_B1, right - 1, block.y - 1);
-      check(ctu, block, NEIGHBOUR_B2, block.x - 1, block.y - 1);
+      check(ctu, block, kNeighbourA0, block.x - 1, bottom);
+      check(ctu, block, kNeighbourA1, block.x - 1, bottom - 1);
+      check(ctu, block, kNeighbourB0, right, block.y - 1);
+      check(ctu, block, kNeighbourB1, right - 1, block.y - 1);
+      check(ctu, block, kNeighbourB2, block.x - 1, block.y - 1);
       if (log2_size == 3) {  // as when the unit's blocks share their candidates
-        check(ctu, {x, y, 8, 8, PART_2Nx2N, block.partIdx}, NEIGHBOUR_B2, x - 1, y - 1);
+        check(ctu, {x, y, 8, 8, PART_2Nx2N, block.partIdx}, kNeighbourB2, x - 1, y - 1);
       }
       const pu_motion_t motion = L0(0, block.x, block.y);
       front_.store_pu_motion(block, motion);

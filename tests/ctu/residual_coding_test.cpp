@@ -124,7 +124,7 @@ TEST_F(ResidualCoding, ReconstructsWhatWasEncoded) {
       b.cIdx = static_cast<uint8_t>(b.log2_size == 5 ? 0 : random_() % 3);
       b.bit_depth = static_cast<uint8_t>(8 + random_() % 7);
       b.intra = random_() % 2;
-      b.scan = SCAN_DIAGONAL;
+      b.scan = kScanDiagonal;
       if (b.log2_size <= 3) b.scan = static_cast<uint8_t>(random_() % 3);
       b.transquant_bypass = random_() % 5 == 0;
       b.qp = static_cast<int8_t>(random_() % (52 + 6 * (b.bit_depth - 8)));
@@ -166,7 +166,7 @@ TEST_F(ResidualCoding, SurvivesDamage) {
     cabac_t cabac;
     cabac_init_contexts(cabac, round % 3, 20);
     const transform_block_t block = {
-        static_cast<uint8_t>(2 + round % 4), 0, 8, SCAN_DIAGONAL, false, round % 2 == 0, 51};
+        static_cast<uint8_t>(2 + round % 4), 0, 8, kScanDiagonal, false, round % 2 == 0, 51};
     std::vector<uint8_t> samples(32 * 32);
     try {
       cabac_init_engine(cabac, noise.data(), noise.data() + noise.size() - 64);
@@ -185,7 +185,7 @@ TEST_F(ResidualCoding, SurvivesDamage) {
   cabac_init_contexts(cabac, 0, 30);
   cabac_encoder encoder;
   encoder.contexts = cabac.contexts;
-  coded_block coded = {{5, 0, 8, SCAN_DIAGONAL, true, false, 30}, {}, std::vector<int>(32 * 32)};
+  coded_block coded = {{5, 0, 8, kScanDiagonal, true, false, 30}, {}, std::vector<int>(32 * 32)};
   coded.levels[33] = 100;
   residual_encoder::encode(encoder, coded.block, coded.switches, coded.levels);
   encoder.encode_terminate(1);

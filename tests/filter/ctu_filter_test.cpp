@@ -56,7 +56,7 @@ class PictureFilter {
 
   int boundary_strength(int px, int py, int qx, int qy, bool vertical) const {
     if ((vertical ? qx : qy) == 0) return 0;
-    const edge_direction direction = vertical ? EDGE_VERTICAL : EDGE_HORIZONTAL;
+    const edge_direction direction = vertical ? kEdgeVertical : kEdgeHorizontal;
     const scene_unit_t& q = s_.unit_at(qx, qy);
     if (!q.transform_edge[direction] && !q.prediction_edge[direction]) return 0;
     const Segment& slice = slice_at(qx, qy);
@@ -65,7 +65,7 @@ class PictureFilter {
     if (!same_slice(px, py, qx, qy) && !slice.header.slice_loop_filter_across_slices_enabled_flag) {
       return 0;
     }
-    if ((cu_at(px, py) | cu_at(qx, qy)) & CU_INTRA) return 2;
+    if ((cu_at(px, py) | cu_at(qx, qy)) & kCuIntra) return 2;
     if (q.transform_edge[direction] && (s_.unit_at(px, py).coded || q.coded)) return 1;
     return motion_differs(px, py, qx, qy);
   }
@@ -143,8 +143,8 @@ class PictureFilter {
     };
     const auto p = [&](int i, int k) { return before[position(-1 - i, k)]; };
     const auto q = [&](int i, int k) { return before[position(i, k)]; };
-    const bool keep_p = cu_at(px, py) & CU_FILTER_EXEMPT;
-    const bool keep_q = cu_at(qx, qy) & CU_FILTER_EXEMPT;
+    const bool keep_p = cu_at(px, py) & kCuFilterExempt;
+    const bool keep_q = cu_at(qx, qy) & kCuFilterExempt;
     const auto set_p = [&](int i, int k, int value) {
       if (!keep_p) planes_[c][position(-1 - i, k)] = value;
     };
@@ -223,14 +223,14 @@ class PictureFilter {
         const int ly = y << shift;
         const slice_segment_header_t& slice = slice_at(lx, ly).header;
         if (!(c == 0 ? slice.slice_sao_luma_flag : slice.slice_sao_chroma_flag)) continue;
-        if (cu_at(lx, ly) & CU_FILTER_EXEMPT) continue;
+        if (cu_at(lx, ly) & kCuFilterExempt) continue;
         const sao_params_t& sao = tree_.sao[ctb_at(lx, ly)][c];
         const int sample = before[index(c, x, y)];
         int category = 0;
-        if (sao.SaoTypeIdx == SAO_BAND) {
+        if (sao.SaoTypeIdx == kSaoBand) {
           const int band = ((sample >> (depth - 5)) - sao.sao_band_position) & 31;
           category = band < 4 ? band + 1 : 0;
-        } else if (sao.SaoTypeIdx == SAO_EDGE) {
+        } else if (sao.SaoTypeIdx == kSaoEdge) {
           static constexpr int kH[4][2] = {{-1, 1}, {0, 0}, {-1, 1}, {1, -1}};
           static constexpr int kV[4][2] = {{0, 0}, {-1, 1}, {-1, 1}, {-1, 1}};
           int sum = 2;
@@ -325,10 +325,10 @@ class Schedule {
   uint8_t foreign(const CtuContext& ctu) const {
     uint8_t result = 0;
     const auto other = [&](uint32_t ctb) { return tasks_[ctb] != tasks_[ctu.ctb_addr]; };
-    if (ctu.ctb_x > 0 && other(ctu.ctb_addr - 1)) result |= CTB_LEFT;
-    if (ctu.ctb_y > 0 && other(ctu.ctb_addr - width_)) result |= CTB_ABOVE;
+    if (ctu.ctb_x > 0 && other(ctu.ctb_addr - 1)) result |= kCtbLeft;
+    if (ctu.ctb_y > 0 && other(ctu.ctb_addr - width_)) result |= kCtbAbove;
     if (ctu.ctb_x > 0 && ctu.ctb_y > 0 && other(ctu.ctb_addr - width_ - 1)) {
-      result |= CTB_ABOVE_LEFT;
+      result |= kCtbAboveLeft;
     }
     return result;
   }
@@ -343,7 +343,7 @@ class Schedule {
   void check_intra_samples(const CtuContext& ctu) const {
     const int size = s_.sps.CtbSizeY;
     const auto check = [&](uint8_t neighbour, int x, int y, int dx, int dy) {
-      if (!(ctu.available & neighbour)) return;
+      if (!(ctu.ctu_neighbour_mask & neighbour)) return;
       for (int i = 0; i < size; ++i, x += dx, y += dy) {
         if (x >= s_.width(0) || y >= s_.height(0)) return;
         ASSERT_EQ(s_.work(0, x, y), s_.decoded[0][static_cast<size_t>(y) * s_.width(0) + x]);
@@ -351,10 +351,10 @@ class Schedule {
                   s_.decoded[2][static_cast<size_t>(y / 2) * s_.width(2) + x / 2]);
       }
     };
-    check(CTB_LEFT, ctu.x0 - 1, ctu.y0, 0, 1);
-    check(CTB_ABOVE_LEFT, ctu.x0 - 1, ctu.y0 - 1, 0, 0);
-    check(CTB_ABOVE, ctu.x0, ctu.y0 - 1, 1, 0);
-    check(CTB_ABOVE_RIGHT, ctu.x0 + size, ctu.y0 - 1, 1, 0);
+    check(kCtbLeft, ctu.luma_x - 1, ctu.luma_y, 0, 1);
+    check(kCtbAboveLeft, ctu.luma_x - 1, ctu.luma_y - 1, 0, 0);
+    check(kCtbAbove, ctu.luma_x, ctu.luma_y - 1, 1, 0);
+    check(kCtbAboveRight, ctu.luma_x + size, ctu.luma_y - 1, 1, 0);
   }
 
   FilterScene& s_;

@@ -51,7 +51,7 @@ void DeblockKernels::check(int bit_depth) {
     S* const expected = plain_memory_.place(before, at_end);
     S* const result = memory_.place(before, at_end);
     const ptrdiff_t q0 = vertical ? reach : reach * stride;
-    const int direction = vertical ? EDGE_VERTICAL : EDGE_HORIZONTAL;
+    const int direction = vertical ? kEdgeVertical : kEdgeHorizontal;
     if (chroma) {
       plain.chroma[direction](expected + q0, expected + size + q0, stride, tc, tc_cr, units,
                               bit_depth);

@@ -86,7 +86,7 @@ class guarded_rows {
 
 // Samples that drive the sums of a filter to their ends: the highest value where both taps have the
 // same sign, 0 elsewhere, or the reverse.
-enum content_t { RANDOM, HIGHEST_SUMS, LOWEST_SUMS, CONTENTS };
+enum content_t { kRandom, kHighestSums, kLowestSums, kContents };
 
 struct case_t {
   inter_filter filter;
@@ -133,9 +133,9 @@ void fill(guarded_rows<S>& source, const case_t& c, content_t content, std::mt19
   const int8_t* const taps_x = c.coefficients(c.fraction_x);
   const int8_t* const taps_y = c.coefficients(c.fraction_y);
   source.fill([&](int x, int y) {
-    if (content == RANDOM) return static_cast<int>(random()) & max;
+    if (content == kRandom) return static_cast<int>(random()) & max;
     const bool same = (taps_x[x % c.taps()] > 0) == (taps_y[y % c.taps()] > 0);
-    return same == (content == HIGHEST_SUMS) ? max : 0;
+    return same == (content == kHighestSums) ? max : 0;
   });
 }
 
@@ -175,7 +175,7 @@ void check_plain_kernels(std::initializer_list<int> bit_depths) {
     source.resize(c.source_width(), c.source_height(), true);
     uni.resize(c.width, c.height, true);
     average.resize(c.width, c.height, true);
-    for (int content = 0; content < CONTENTS; ++content) {
+    for (int content = 0; content < kContents; ++content) {
       fill(source, c, static_cast<content_t>(content), random);
       for (int16_t& value : other.value) {
         value = static_cast<int16_t>(static_cast<int>(random() % 50000) - 25000);
@@ -234,13 +234,13 @@ void check_level(const simd_level_t& level, std::initializer_list<int> bit_depth
       for (int kind = 0; kind < kInterKinds; ++kind) {
         expected.resize(c.width, c.height, at_right_end);
         actual.resize(c.width, c.height, at_right_end);
-        for (int content = 0; content < CONTENTS; ++content) {
+        for (int content = 0; content < kContents; ++content) {
           fill(source, c, static_cast<content_t>(content), random);
           pred_intermediate_t expected_values;
           for (int16_t& value : expected_values.value) {
-            const int extreme = content == HIGHEST_SUMS ? 25085 : -25088;
+            const int extreme = content == kHighestSums ? 25085 : -25088;
             value = static_cast<int16_t>(
-                content == RANDOM ? static_cast<int>(random() % 50000) - 25000 : extreme);
+                content == kRandom ? static_cast<int>(random() % 50000) - 25000 : extreme);
           }
           pred_intermediate_t actual_values = expected_values;
           inter_block_t<S> block = c.block(expected, source, &expected_values);

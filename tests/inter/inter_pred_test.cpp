@@ -132,13 +132,13 @@ class scene {
   Segment& slice;
 };
 
-enum weighting_t { NOT_WEIGHTED, DEFAULT_WEIGHTS, WEIGHTED };
+enum weighting_t { kNotWeighted, kDefaultWeights, kWeighted };
 
 // Blocks and vectors of all kinds, most of them across the picture's borders or far outside.
 template <class S>
 void check_random_blocks(scene<S>& s, weighting_t weighting) {
-  s.current.pps.weighted_pred_flag = s.current.pps.weighted_bipred_flag = weighting != NOT_WEIGHTED;
-  s.set_weights(weighting == WEIGHTED ? 60 : 0);
+  s.current.pps.weighted_pred_flag = s.current.pps.weighted_bipred_flag = weighting != kNotWeighted;
+  s.set_weights(weighting == kWeighted ? 60 : 0);
   constexpr int kSizes[] = {4, 8, 12, 16, 24, 32, 48, 64};
   const sps_t& sps = s.current.sps;
   for (int i = 0; i < 300;) {
@@ -164,7 +164,7 @@ void check_random_blocks(scene<S>& s, weighting_t weighting) {
       for (int row = y >> shift; row < (y + height) >> shift; ++row) {
         for (int column = x >> shift; column < (x + width) >> shift; ++column) {
           ASSERT_EQ(s.sample(plane, column, row),
-                    s.expected(motion, plane, column, row, weighting != NOT_WEIGHTED))
+                    s.expected(motion, plane, column, row, weighting != kNotWeighted))
               << "plane " << plane << " at " << column << "," << row << " of " << width << "x"
               << height << " at " << x << "," << y << " vectors " << motion.mv[0].x << ","
               << motion.mv[0].y << " " << motion.mv[1].x << "," << motion.mv[1].y;
@@ -181,7 +181,7 @@ TEST(InterPred, FollowsTheStandardAcrossAllBorders) {
   } pictures[] = {{8, 8, 4}, {72, 40, 4}, {16, 88, 5}, {64, 64, 6}, {88, 72, 6}};
   for (const auto& p : pictures) {
     for (uint8_t slice_type : {KQ_SLICE_B, KQ_SLICE_P}) {
-      for (weighting_t weighting : {NOT_WEIGHTED, DEFAULT_WEIGHTS, WEIGHTED}) {
+      for (weighting_t weighting : {kNotWeighted, kDefaultWeights, kWeighted}) {
         SCOPED_TRACE(testing::Message() << p.width << "x" << p.height << " slice type "
                                         << int{slice_type} << " weighting " << weighting);
         scene<uint8_t> bytes(p.width, p.height, p.CtbLog2SizeY, 8, slice_type);

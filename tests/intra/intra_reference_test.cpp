@@ -27,11 +27,11 @@ bool is_available(const CtuContext& ctu, int xCurr, int yCurr, int xNbY, int yNb
   if (ctb_dx == 0 && ctb_dy == 0) {
     return z_scan(xNbY % size / 4, yNbY % size / 4) < z_scan(xCurr % size / 4, yCurr % size / 4);
   }
-  if (ctb_dy == 0) return ctb_dx == -1 && (ctu.available & CTB_LEFT);
+  if (ctb_dy == 0) return ctb_dx == -1 && (ctu.ctu_neighbour_mask & kCtbLeft);
   if (ctb_dy != -1) return false;
-  return ctu.available & (ctb_dx == -1  ? CTB_ABOVE_LEFT
-                          : ctb_dx == 0 ? CTB_ABOVE
-                                        : CTB_ABOVE_RIGHT);
+  return ctu.ctu_neighbour_mask & (ctb_dx == -1  ? kCtbAboveLeft
+                                   : ctb_dx == 0 ? kCtbAbove
+                                                 : kCtbAboveRight);
 }
 
 // 8.4.4.2.2: the samples in the order of their substitution, from the lowest on the left to the
@@ -47,7 +47,7 @@ std::vector<int> substitute(const CtuContext& ctu, unsigned plane, int x0, int y
     const CodingTree& tree = ctu.picture.coding_tree;
     p.emplace_back();
     if (!is_available(ctu, x0 * scale, y0 * scale, xNbY, yNbY)) return;
-    if (constrained && !(tree.cu_info[yNbY / 8 * tree.stride8 + xNbY / 8] & CU_INTRA)) return;
+    if (constrained && !(tree.cu_info[yNbY / 8 * tree.stride8 + xNbY / 8] & kCuIntra)) return;
     p.back() = *ctu.picture.plane_at<S>(plane, x0 + x, y0 + y);
   };
   for (int y = 2 * nTbS - 1; y >= -1; --y) add(-1, y);
@@ -69,7 +69,7 @@ std::vector<int> substitute(const CtuContext& ctu, unsigned plane, int x0, int y
 template <class S>
 void check_ctb(picture_fixture& scene, uint32_t ctb_addr, uint8_t available) {
   CtuContext ctu(scene.picture, ctb_addr);
-  ctu.available = available;
+  ctu.ctu_neighbour_mask = available;
   intra_ref_buffer_t<S> ref;
   for (unsigned plane = 0; plane < 3; ++plane) {
     const plane_geometry_t& geometry = scene.picture.geometry(plane);
@@ -115,12 +115,12 @@ void check_picture(unsigned ctb_log2_size, unsigned bit_depth, uint8_t slice_typ
   }
 
   for (uint32_t addr = 0; addr < scene.sps.PicSizeInCtbsY; ++addr) {
-    const uint8_t inside = CtuContext(scene.picture, addr).available;
+    const uint8_t inside = CtuContext(scene.picture, addr).ctu_neighbour_mask;
     for (uint8_t available = 0; available < 16; ++available) {
       if (available & ~inside) continue;
       const unsigned intra_in_16 = random() % 17;
       for (size_t i = 0; i < size_t{scene.sps.PicSizeInCtbsY} * scene.sps.units8_per_ctb; ++i) {
-        scene.picture.coding_tree.cu_info[i] = random() % 16 < intra_in_16 ? CU_INTRA : CU_SKIPPED;
+        scene.picture.coding_tree.cu_info[i] = random() % 16 < intra_in_16 ? kCuIntra : kCuSkipped;
       }
       ASSERT_NO_FATAL_FAILURE(check_ctb<S>(scene, addr, available));
     }

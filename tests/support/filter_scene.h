@@ -213,7 +213,7 @@ class FilterScene {
         front_.start_slice(ctu.segment);
         front_.bind_neighbour_motion(ctu);
       }
-      coding_tree(ctu.segment, ctu.x0, ctu.y0, sps.CtbSizeY);
+      coding_tree(ctu.segment, ctu.luma_x, ctu.luma_y, sps.CtbSizeY);
       if (!ctu.segment.is_intra()) front_.finish_ctu();
     }
   }
@@ -228,8 +228,8 @@ class FilterScene {
       return;
     }
     const bool intra = slice.is_intra() || chance(o_.intra_percent);
-    uint8_t info = intra ? CU_INTRA : 0;
-    if (o_.exemptions && chance(20)) info |= CU_FILTER_EXEMPT;
+    uint8_t info = intra ? kCuIntra : 0;
+    if (o_.exemptions && chance(20)) info |= kCuFilterExempt;
     const int qp = std::clamp(base_qp_ + pick(-3, 3), -6 * (sps.BitDepthY - 8), 51);
     CodingTree& tree = picture->coding_tree;
     for (int v = y / 8; v < (y + size) / 8; ++v) {
@@ -259,8 +259,8 @@ class FilterScene {
         const pu_motion_t motion = random_motion();
         front_.store_pu_motion({x + u, y + v, width, height, PART_2Nx2N, 0}, motion);
         for_units(x + u, y + v, width, height, [&](scene_unit_t& unit, bool left, bool top) {
-          unit.prediction_edge[EDGE_VERTICAL] = left;
-          unit.prediction_edge[EDGE_HORIZONTAL] = top;
+          unit.prediction_edge[kEdgeVertical] = left;
+          unit.prediction_edge[kEdgeHorizontal] = top;
           unit.motion = motion;
         });
       }
@@ -292,8 +292,8 @@ class FilterScene {
                              : coded ? deblock_edge_info_t::kWeak
                                      : 0);
     for_units(x, y, size, size, [&](scene_unit_t& unit, bool left, bool top) {
-      unit.transform_edge[EDGE_VERTICAL] = left;
-      unit.transform_edge[EDGE_HORIZONTAL] = top;
+      unit.transform_edge[kEdgeVertical] = left;
+      unit.transform_edge[kEdgeHorizontal] = top;
       unit.coded = coded;
     });
   }

@@ -25,7 +25,7 @@ class residual_encoder {
     const unsigned log2 = block.log2_size, cIdx = block.cIdx;
     const bool bypass = block.transquant_bypass;
     if (switches.transform_skip_enabled && !bypass && log2 == 2)
-      cabac.encode_decision(CTX_TRANSFORM_SKIP_FLAG + (cIdx > 0), switches.transform_skip);
+      cabac.encode_decision(kCtxTransformSkipFlag + (cIdx > 0), switches.transform_skip);
 
     const std::vector<position> sub_blocks = scan(block.scan, 1u << (log2 - 2));
     const std::vector<position> inside = scan(block.scan, 4);
@@ -40,9 +40,9 @@ class residual_encoder {
     }
     unsigned last_x = sub_blocks[last_sub_block].x * 4 + inside[last].x;
     unsigned last_y = sub_blocks[last_sub_block].y * 4 + inside[last].y;
-    if (block.scan == SCAN_VERTICAL) std::swap(last_x, last_y);
-    encode_last_prefix(cabac, CTX_LAST_SIG_COEFF_X_PREFIX, log2, cIdx, last_x);
-    encode_last_prefix(cabac, CTX_LAST_SIG_COEFF_Y_PREFIX, log2, cIdx, last_y);
+    if (block.scan == kScanVertical) std::swap(last_x, last_y);
+    encode_last_prefix(cabac, kCtxLastSigCoeffXPrefix, log2, cIdx, last_x);
+    encode_last_prefix(cabac, kCtxLastSigCoeffYPrefix, log2, cIdx, last_y);
     encode_last_suffix(cabac, last_x);
     encode_last_suffix(cabac, last_y);
 
@@ -58,7 +58,7 @@ class residual_encoder {
       coded[s.y][s.x] = !significant.empty();
       bool infer = false;
       if (i < last_sub_block && i > 0) {
-        cabac.encode_decision(CTX_CODED_SUB_BLOCK_FLAG + (right || below) + (cIdx > 0 ? 2 : 0),
+        cabac.encode_decision(kCtxCodedSubBlockFlag + (right || below) + (cIdx > 0 ? 2 : 0),
                               coded[s.y][s.x]);
         infer = true;
       } else {
@@ -67,7 +67,7 @@ class residual_encoder {
       if (!coded[s.y][s.x]) continue;
       for (int n = i == last_sub_block ? last - 1 : 15; n >= 0; --n) {
         if (n == 0 && infer) break;
-        cabac.encode_decision(CTX_SIG_COEFF_FLAG + sig_ctx(block, s, inside[n], right + 2 * below),
+        cabac.encode_decision(kCtxSigCoeffFlag + sig_ctx(block, s, inside[n], right + 2 * below),
                               at(i, n) != 0);
         if (at(i, n) != 0) infer = false;
       }
@@ -91,14 +91,14 @@ class residual_encoder {
       for (unsigned k = 0; k < significant.size() && k < 8; ++k) {
         const bool greater1 = std::abs(at(i, significant[k])) > 1;
         cabac.encode_decision(
-            CTX_COEFF_ABS_LEVEL_GREATER1_FLAG + ctxSet * 4 + greater1Ctx + (cIdx > 0 ? 16 : 0),
+            kCtxCoeffAbsLevelGreater1Flag + ctxSet * 4 + greater1Ctx + (cIdx > 0 ? 16 : 0),
             greater1);
         if (greater1 && first_greater1 < 0) first_greater1 = static_cast<int>(k);
         greater1_before |= greater1;
         greater1Ctx = greater1 || greater1Ctx == 0 ? 0 : std::min(greater1Ctx + 1, 3u);
       }
       if (first_greater1 >= 0)
-        cabac.encode_decision(CTX_COEFF_ABS_LEVEL_GREATER2_FLAG + ctxSet + (cIdx > 0 ? 4 : 0),
+        cabac.encode_decision(kCtxCoeffAbsLevelGreater2Flag + ctxSet + (cIdx > 0 ? 4 : 0),
                               std::abs(at(i, significant[first_greater1])) > 2);
       for (unsigned k = 0; k < significant.size() - hidden; ++k)
         cabac.encode_bypass(at(i, significant[k]) < 0);
@@ -121,10 +121,10 @@ class residual_encoder {
 
   static std::vector<position> scan(unsigned scan_class, unsigned size) {
     std::vector<position> result;
-    if (scan_class != dec_hevc_core::SCAN_DIAGONAL) {
+    if (scan_class != dec_hevc_core::kScanDiagonal) {
       for (unsigned a = 0; a < size; ++a) {
         for (unsigned b = 0; b < size; ++b)
-          result.push_back(scan_class == dec_hevc_core::SCAN_HORIZONTAL ? position{b, a}
+          result.push_back(scan_class == dec_hevc_core::kScanHorizontal ? position{b, a}
                                                                         : position{a, b});
       }
       return result;
@@ -164,7 +164,7 @@ class residual_encoder {
       }
       if (block.cIdx == 0) {
         if (s.x + s.y > 0) sigCtx += 3;
-        sigCtx += block.log2_size == 3 ? (block.scan == dec_hevc_core::SCAN_DIAGONAL ? 9 : 15) : 21;
+        sigCtx += block.log2_size == 3 ? (block.scan == dec_hevc_core::kScanDiagonal ? 9 : 15) : 21;
       } else {
         sigCtx += block.log2_size == 3 ? 9 : 12;
       }

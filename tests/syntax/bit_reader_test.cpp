@@ -10,7 +10,7 @@ namespace dec_hevc_core {
 namespace {
 
 TEST(BitReader, ReadsBackWhatWasWritten) {
-  enum kind { FIXED, UNSIGNED, SIGNED };
+  enum kind { kFixed, kUnsigned, kSigned };
   struct element {
     kind k;
     unsigned length;
@@ -23,24 +23,24 @@ TEST(BitReader, ReadsBackWhatWasWritten) {
     const unsigned length = random() % 33;
     const uint32_t value = length == 0 ? 0 : static_cast<uint32_t>(random()) >> (32 - length);
     const kind k = static_cast<kind>(random() % 3);
-    elements.push_back({k, length, k == UNSIGNED && value == 0xFFFFFFFF ? 0 : value});
+    elements.push_back({k, length, k == kUnsigned && value == 0xFFFFFFFF ? 0 : value});
     const element& e = elements.back();
-    if (k == FIXED) writer.u(e.length, e.value);
-    if (k == UNSIGNED) writer.ue(e.value);
-    if (k == SIGNED) writer.se(static_cast<int32_t>(e.value) / 2);
+    if (k == kFixed) writer.u(e.length, e.value);
+    if (k == kUnsigned) writer.ue(e.value);
+    if (k == kSigned) writer.se(static_cast<int32_t>(e.value) / 2);
   }
   const std::vector<uint8_t> data = writer.bytes();  // sanitizers watch both ends
   bit_reader_t reader(data.data(), static_cast<uint32_t>(data.size()));
   for (const element& e : elements) {
     switch (e.k) {
-      case FIXED:
+      case kFixed:
         ASSERT_EQ(reader.peek_bits(e.length), e.value);
         ASSERT_EQ(reader.read_bits(e.length), e.value);
         break;
-      case UNSIGNED:
+      case kUnsigned:
         ASSERT_EQ(reader.read_ue(), e.value);
         break;
-      case SIGNED:
+      case kSigned:
         ASSERT_EQ(reader.read_se(), static_cast<int32_t>(e.value) / 2);
         break;
     }

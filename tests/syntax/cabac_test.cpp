@@ -27,7 +27,7 @@ TEST(Cabac, DecodesWhatWasEncoded) {
     };
     std::vector<step> steps;
     for (int i = 0; i < 200; ++i) {
-      const unsigned kind = random() % 8, argument = random() % CTX_COUNT;
+      const unsigned kind = random() % 8, argument = random() % kCtxCount;
       if (kind < 5) {
         steps.push_back({0, argument, random() % 8 == 0});
         encoder.encode_decision(argument, steps.back().value);
@@ -88,16 +88,16 @@ TEST(Cabac, InitialisesContexts) {
     unsigned pStateIdx, valMps;
   } const cases[] = {
       // initValue 154 stands for even chances at every QP.
-      {0, 0, CTX_CU_QP_DELTA_ABS, 0, 1},
-      {2, 51, CTX_CU_QP_DELTA_ABS, 0, 1},
+      {0, 0, kCtxCuQpDeltaAbs, 0, 1},
+      {2, 51, kCtxCuQpDeltaAbs, 0, 1},
       // 139, m = -5, n = 72
-      {2, 26, CTX_SPLIT_CU_FLAG, 0, 0},
-      {2, 0, CTX_SPLIT_CU_FLAG, 8, 1},
-      {2, -12, CTX_SPLIT_CU_FLAG, 8, 1},
+      {2, 26, kCtxSplitCuFlag, 0, 0},
+      {2, 0, kCtxSplitCuFlag, 8, 1},
+      {2, -12, kCtxSplitCuFlag, 8, 1},
       // 197, m = 15, n = 24
-      {1, 51, CTX_CU_SKIP_FLAG, 7, 1},
-      {1, 60, CTX_CU_SKIP_FLAG, 7, 1},
-      {0, 0, CTX_CU_SKIP_FLAG, 39, 0},
+      {1, 51, kCtxCuSkipFlag, 7, 1},
+      {1, 60, kCtxCuSkipFlag, 7, 1},
+      {0, 0, kCtxCuSkipFlag, 39, 0},
   };
   for (const auto& c : cases) {
     cabac_t cabac;
@@ -118,8 +118,7 @@ TEST(Cabac, EndsBehindTheData) {
   for (int i = 0; i < 80; ++i) ASSERT_EQ(cut.decode_bypass(), padded.decode_bypass());
 
   cabac_init_contexts(cut, 0, 30);
-  EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_decision(CTX_SPLIT_CU_FLAG),
-               syntax_error);
+  EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_decision(kCtxSplitCuFlag), syntax_error);
   cabac_init_engine(cut, noise.data(), noise.data());
   EXPECT_THROW(for (int i = 0; i < 100000; ++i) cut.decode_terminate(), syntax_error);
 }

@@ -23,14 +23,14 @@ void filter_one_sided(S* q0, ptrdiff_t across, ptrdiff_t along, const edge_row_t
 // Plane 1 stands for both chroma planes.
 template <class S, edge_direction D, unsigned kPlane>
 void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t& area) {
-  constexpr bool kVertical = D == EDGE_VERTICAL;
+  constexpr bool kVertical = D == kEdgeVertical;
   const int bit_depth = kPlane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;
   const ptrdiff_t stride = ctu.work.stride[kPlane];
   const ptrdiff_t across = kVertical ? 1 : stride, along = kVertical ? stride : 1;
   const int units = (kVertical ? area.height : area.width) >> 2;
-  const int first_unit = 2 + ((kVertical ? area.y - ctu.y0 : area.x - ctu.x0) >> 2);
-  const int x = (kVertical ? ctu.x0 : area.x) >> kPlane;
-  const int y = (kVertical ? area.y : ctu.y0) >> kPlane;
+  const int first_unit = 2 + ((kVertical ? area.y - ctu.luma_y : area.x - ctu.luma_x) >> 2);
+  const int x = (kVertical ? ctu.luma_x : area.x) >> kPlane;
+  const int y = (kVertical ? area.y : ctu.luma_y) >> kPlane;
   const deblock_kernels_t<S>& kernels = deblock_kernel_table.of<S>();
   for (unsigned in_use = table.in_use[kPlane]; in_use; in_use &= in_use - 1) {
     const int edge = std::countr_zero(in_use);
@@ -57,10 +57,10 @@ void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t
 // All vertical edges of the area come before its horizontal ones.
 template <class L, class C>
 void deblock(const CtuContext& ctu, const EdgeDecisions& edges, const rect_t& area) {
-  filter_edges<L, EDGE_VERTICAL, 0>(ctu, edges.table[EDGE_VERTICAL], area);
-  filter_edges<C, EDGE_VERTICAL, 1>(ctu, edges.table[EDGE_VERTICAL], area);
-  filter_edges<L, EDGE_HORIZONTAL, 0>(ctu, edges.table[EDGE_HORIZONTAL], area);
-  filter_edges<C, EDGE_HORIZONTAL, 1>(ctu, edges.table[EDGE_HORIZONTAL], area);
+  filter_edges<L, kEdgeVertical, 0>(ctu, edges.table[kEdgeVertical], area);
+  filter_edges<C, kEdgeVertical, 1>(ctu, edges.table[kEdgeVertical], area);
+  filter_edges<L, kEdgeHorizontal, 0>(ctu, edges.table[kEdgeHorizontal], area);
+  filter_edges<C, kEdgeHorizontal, 1>(ctu, edges.table[kEdgeHorizontal], area);
 }
 
 template void deblock<uint8_t, uint8_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);

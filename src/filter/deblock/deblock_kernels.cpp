@@ -55,8 +55,8 @@ void deblock_luma_weak_line(const int (&a)[4], int delta, int tc, bool inner, in
 template <class S, edge_direction D>
 void deblock_edge_filter_luma(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta,
                               int units, int bit_depth) {
-  const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
-  const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
+  const ptrdiff_t across = D == kEdgeVertical ? 1 : stride;
+  const ptrdiff_t along = D == kEdgeVertical ? stride : 1;
   for (int i = 0; i < units; ++i, q0 += 4 * along) {
     if (tc[i]) deblock_luma_unit(q0, across, along, tc[i], beta[i], kBothSides, bit_depth);
   }
@@ -65,8 +65,8 @@ void deblock_edge_filter_luma(S* q0, ptrdiff_t stride, const uint8_t* tc, const 
 template <class S, edge_direction D>
 void deblock_edge_filter_chroma(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint8_t* tc_cb,
                                 const uint8_t* tc_cr, int units, int bit_depth) {
-  const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
-  const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
+  const ptrdiff_t across = D == kEdgeVertical ? 1 : stride;
+  const ptrdiff_t along = D == kEdgeVertical ? stride : 1;
   for (int i = 0; i < units; ++i, q0_cb += 2 * along, q0_cr += 2 * along) {
     if (tc_cb[i]) deblock_chroma_unit(q0_cb, across, along, tc_cb[i], kBothSides, bit_depth);
     if (tc_cr[i]) deblock_chroma_unit(q0_cr, across, along, tc_cr[i], kBothSides, bit_depth);
@@ -75,8 +75,8 @@ void deblock_edge_filter_chroma(S* q0_cb, S* q0_cr, ptrdiff_t stride, const uint
 
 template <class S>
 constexpr deblock_kernels_t<S> kPlainKernels = {
-    {deblock_edge_filter_luma<S, EDGE_VERTICAL>, deblock_edge_filter_luma<S, EDGE_HORIZONTAL>},
-    {deblock_edge_filter_chroma<S, EDGE_VERTICAL>, deblock_edge_filter_chroma<S, EDGE_HORIZONTAL>}};
+    {deblock_edge_filter_luma<S, kEdgeVertical>, deblock_edge_filter_luma<S, kEdgeHorizontal>},
+    {deblock_edge_filter_chroma<S, kEdgeVertical>, deblock_edge_filter_chroma<S, kEdgeHorizontal>}};
 constexpr kernel_table_t<deblock_kernels_t> kPlainTable = {kPlainKernels<uint8_t>,
                                                            kPlainKernels<uint16_t>};
 

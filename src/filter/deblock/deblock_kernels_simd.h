@@ -221,7 +221,7 @@ void store_horizontal(S* q0, ptrdiff_t stride, const luma_t& luma) {
 template <class S, edge_direction D>
 [[gnu::flatten]] void deblock_edge_filter_luma(S* q0, ptrdiff_t stride, const uint8_t* tc,
                                                const uint8_t* beta, int units, int bit_depth) {
-  constexpr bool kVertical = D == EDGE_VERTICAL;
+  constexpr bool kVertical = D == kEdgeVertical;
   const ptrdiff_t unit_step = kVertical ? 4 * stride : 4;
   if (units < kLumaUnits) {
     for (int i = 0; i < units; ++i) {
@@ -333,12 +333,12 @@ void filter_chroma(S* const* q0, ptrdiff_t stride, const uint32_t* tc, int shift
   const i16v zero = {}, largest = splat<i16v>((256 << shift) - 1);
 
   chroma_t c =
-      D == EDGE_VERTICAL ? load_chroma_vertical(q0, stride) : load_chroma_horizontal(q0, stride);
+      D == kEdgeVertical ? load_chroma_vertical(q0, stride) : load_chroma_horizontal(q0, stride);
   // (4 * (q0 - p0) + p1 - q1 + 4) >> 3
   const i16v delta = clamp((c.q0 - c.p0 + ((c.p1 - c.q1 + 4) >> 2)) >> 1, -limit, limit);
   c.p0 = clamp(c.p0 + delta, zero, largest);
   c.q0 = clamp(c.q0 - delta, zero, largest);
-  D == EDGE_VERTICAL ? store_chroma_vertical(q0, stride, c)
+  D == kEdgeVertical ? store_chroma_vertical(q0, stride, c)
                      : store_chroma_horizontal(q0, stride, c);
 }
 
@@ -346,8 +346,8 @@ template <class S, edge_direction D>
 [[gnu::flatten]] void deblock_edge_filter_chroma(S* q0_cb, S* q0_cr, ptrdiff_t stride,
                                                  const uint8_t* tc_cb, const uint8_t* tc_cr,
                                                  int units, int bit_depth) {
-  const ptrdiff_t across = D == EDGE_VERTICAL ? 1 : stride;
-  const ptrdiff_t along = D == EDGE_VERTICAL ? stride : 1;
+  const ptrdiff_t across = D == kEdgeVertical ? 1 : stride;
+  const ptrdiff_t along = D == kEdgeVertical ? stride : 1;
   if (units < kChromaUnits) {
     for (int i = 0; i < units; ++i) {
       deblock_chroma_unit(q0_cb + 2 * i * along, across, along, tc_cb[i], kBothSides, bit_depth);
@@ -368,8 +368,8 @@ template <class S, edge_direction D>
 
 template <class S>
 constexpr deblock_kernels_t<S> kVectorKernels = {
-    {deblock_edge_filter_luma<S, EDGE_VERTICAL>, deblock_edge_filter_luma<S, EDGE_HORIZONTAL>},
-    {deblock_edge_filter_chroma<S, EDGE_VERTICAL>, deblock_edge_filter_chroma<S, EDGE_HORIZONTAL>}};
+    {deblock_edge_filter_luma<S, kEdgeVertical>, deblock_edge_filter_luma<S, kEdgeHorizontal>},
+    {deblock_edge_filter_chroma<S, kEdgeVertical>, deblock_edge_filter_chroma<S, kEdgeHorizontal>}};
 
 void install() { deblock_kernel_table = {kVectorKernels<uint8_t>, kVectorKernels<uint16_t>}; }
 

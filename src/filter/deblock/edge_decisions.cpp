@@ -23,7 +23,7 @@ uint8_t beta_prime(int q) { return beta_table[std::clamp(q, 0, 51)]; }
 
 // The step from a corner_ctb to the one before it, across edges of that direction and along them.
 template <edge_direction D>
-constexpr int kAcross = D == EDGE_VERTICAL ? 1 : 2;
+constexpr int kAcross = D == kEdgeVertical ? 1 : 2;
 template <edge_direction D>
 constexpr int kAlong = 3 - kAcross<D>;
 
@@ -44,7 +44,7 @@ uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int
   const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
   if (p_slice.slice_address == q_slice.slice_address && tile[p] == tile[q]) return mark;
   if (p_slice.is_intra() || q_slice.is_intra()) return mark;
-  const int far_first = D == EDGE_VERTICAL ? size - 1 : 1 - size;
+  const int far_first = D == kEdgeVertical ? size - 1 : 1 - size;
   for (int i = 0; i < size; i += 4) {
     mark |= deblock_motion_differs<D>(load_along<D>(tree.far_borders(p), far_first, i),
                                       load_along<D>(tree.near_borders(q), 0, i))
@@ -92,7 +92,7 @@ bool set_exemptions(edge_row_t& row, const cu_info_t* cu_info, const block_sides
   for (int side = sides.first; side < sides.end; ++side) {
     const cu_info_t* const q = cu_info + (sides.records + side * sides.along);
     const unsigned changing =
-        (q[-sides.across] & CU_FILTER_EXEMPT ? 0 : kSideP) | (q[0] & CU_FILTER_EXEMPT ? 0 : kSideQ);
+        (q[-sides.across] & kCuFilterExempt ? 0 : kSideP) | (q[0] & kCuFilterExempt ? 0 : kSideQ);
     row.sides[2 * side] = row.sides[2 * side + 1] = static_cast<uint8_t>(changing);
     exempt |= changing != kBothSides;
   }
@@ -128,19 +128,19 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
 template <edge_direction D>
 void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& pattern,
                            const rect_t& area) {
-  constexpr bool kVertical = D == EDGE_VERTICAL;
+  constexpr bool kVertical = D == kEdgeVertical;
   edge_table_t& edges = table[D];
   edges.in_use[0] = edges.in_use[1] = 0;
   edges.one_sided = false;
 
-  const rect_t own = {area.x - ctu.x0, area.y - ctu.y0, area.width, area.height};
+  const rect_t own = {area.x - ctu.luma_x, area.y - ctu.luma_y, area.width, area.height};
   const int first_edge = ((kVertical ? own.x : own.y) + 7) >> 3;
   const int end_edge = ((kVertical ? own.right() : own.bottom()) + 7) >> 3;
   const int first_unit = 2 + ((kVertical ? own.y : own.x) >> 2);
   const int end_unit = 2 + ((kVertical ? own.bottom() : own.right()) >> 2);
 
   // Unit 1 is the last one of the CTB before, whose slice decides for it.
-  constexpr int kBefore = CTB_CURRENT - kAlong<D>;
+  constexpr int kBefore = kCornerCurrent - kAlong<D>;
   const CodingTree& tree = ctu.picture.coding_tree;
   const int last = ctu.sps.ctb_width_in_units4 - 2;
   const auto strengths_of = [&](int edge) -> strengths_t {
@@ -148,13 +148,13 @@ void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& patter
       return edge == 0 ? border_mark<D>(ctu, pattern, ctb)
                        : tree.edges[pattern.ctb_addr[ctb]].mark[D][2 * edge];
     };
-    const uint32_t mark = mark_of(CTB_CURRENT);
+    const uint32_t mark = mark_of(kCornerCurrent);
     const uint32_t before = first_unit == 1 ? mark_of(kBefore) >> last : 0;
     return {(mark & 0xFFFF) << 2 | (before & 3), (mark >> 16) << 2 | (before >> 16 & 3)};
   };
   const ptrdiff_t stride = tree.stride8;
   const ptrdiff_t along = kVertical ? stride : 1, across = kVertical ? 1 : stride;
-  const ptrdiff_t corner = (ctu.y0 >> 3) * stride + (ctu.x0 >> 3) - along;
+  const ptrdiff_t corner = (ctu.luma_y >> 3) * stride + (ctu.luma_x >> 3) - along;
   const auto decide_units = [&](int first, int end, int ctb) {
     const slice_segment_header_t& slice = pattern.segment[ctb]->header;
     if (slice.slice_deblocking_filter_disabled_flag) return;
@@ -186,16 +186,16 @@ void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& patter
       edges.one_sided |= set_exemptions(edges.edge[edge], tree.cu_info, sides_of(edge));
     });
   };
-  if (pattern.one_slice) return decide_units(first_unit, end_unit, CTB_CURRENT);
+  if (pattern.one_slice) return decide_units(first_unit, end_unit, kCornerCurrent);
   for (edge_row_t& row : edges.edge) std::memset(row.tc, 0, sizeof row.tc);
   if (first_unit == 1) decide_units(1, 2, kBefore);
-  decide_units(std::max(first_unit, 2), end_unit, CTB_CURRENT);
+  decide_units(std::max(first_unit, 2), end_unit, kCornerCurrent);
 }
 
 void EdgeDecisions::compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,
                                            const rect_t& area) {
-  decide<EDGE_VERTICAL>(ctu, pattern, area);
-  decide<EDGE_HORIZONTAL>(ctu, pattern, area);
+  decide<kEdgeVertical>(ctu, pattern, area);
+  decide<kEdgeHorizontal>(ctu, pattern, area);
 }
 
 }  // namespace hevc::decoder::Filter

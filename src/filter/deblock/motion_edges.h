@@ -24,7 +24,7 @@ unsigned deblock_motion_differs(const motion_quad_t& p, const motion_quad_t& q) 
   };
   const u32x4 exchanged = u32x4(u16x8(q.word[2]) << 8 | u16x8(q.word[2]) >> 8);
   i32x4 no_edge = alike(q.word[0], q.word[1], q.word[2]) | alike(q.word[1], q.word[0], exchanged);
-  if constexpr (D == EDGE_VERTICAL) no_edge = shuffle32<3, 2, 1, 0>(no_edge);
+  if constexpr (D == kEdgeVertical) no_edge = shuffle32<3, 2, 1, 0>(no_edge);
   return mask32(no_edge) ^ 15;
 }
 
@@ -32,7 +32,7 @@ unsigned deblock_motion_differs(const motion_quad_t& p, const motion_quad_t& q) 
 // the line's unit `first`.
 template <edge_direction D>
 motion_quad_t load_along(const motion_line_t& line, int first, int along) {
-  return line.load(D == EDGE_VERTICAL ? first - along - 3 : first + along);
+  return line.load(D == kEdgeVertical ? first - along - 3 : first + along);
 }
 
 }  // namespace hevc::decoder::Filter

@@ -67,7 +67,7 @@ void restore_exempt_units(const sao_region_t<S>& region, const CodingTree& tree,
     const cu_info_t* const row =
         tree.cu_info + static_cast<size_t>((part.y + v) >> 3) * tree.stride8;
     for (int u = 0; u < part.width; u += 8) {
-      if (row[(part.x + u) >> 3] & CU_FILTER_EXEMPT) {
+      if (row[(part.x + u) >> 3] & kCuFilterExempt) {
         restore(region, u >> shift, v >> shift, 8 >> shift, 8 >> shift);
       }
     }
@@ -87,8 +87,8 @@ template <class S>
                                   height,
                                   ctu.picture.geometry(plane).bit_depth};
   const sao_kernels_t<S>& kernels = sao_kernel_table<S>();
-  if (params.SaoTypeIdx == SAO_NOT_APPLIED) return kernels.copy(region);
-  if (params.SaoTypeIdx == SAO_BAND) {
+  if (params.SaoTypeIdx == kSaoNotApplied) return kernels.copy(region);
+  if (params.SaoTypeIdx == kSaoBand) {
     kernels.band(region, params);
   } else {
     // One neighbour lies this far right and down, the other one opposite.
