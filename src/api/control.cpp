@@ -28,28 +28,28 @@ void fill_default_config(decoder_config_t& config) {
 
 template <class Record>
 uint32_t write_record(void* data, const Record& record) {
-  if (!data) return CONTROL_REFUSED;
+  if (!data) return kControlRefused;
   std::memcpy(data, &record, sizeof record);
-  return CONTROL_DONE;
+  return kControlDone;
 }
 
 // Hosts pass the address of a pointer of theirs.
 uint32_t answer(void* data, const void* record) {
   std::memcpy(data, &record, sizeof record);
-  return record ? CONTROL_DONE : CONTROL_REFUSED;
+  return record ? kControlDone : kControlRefused;
 }
 
 }  // namespace
 
 uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, uint32_t data_size) {
-  const auto result = [](bool done) { return done ? CONTROL_DONE : CONTROL_REFUSED; };
+  const auto result = [](bool done) { return done ? kControlDone : kControlRefused; };
 
   switch (code) {
     case CTRL_RESET:
       settings_.decoding_enabled = false;
-      return result(!request(REQUEST_RESET | REQUEST_CLEAR_STATE) || !check_stop());
+      return result(!request(kRequestReset | kRequestClearState) || !check_stop());
     case CTRL_DISCARD:
-      return result(!request(REQUEST_DISCARD | REQUEST_CLEAR_STATE) || !check_stop());
+      return result(!request(kRequestDiscard | kRequestClearState) || !check_stop());
 
     case CTRL_START_DECODING:
       settings_.skip_mode = static_cast<uint8_t>(value);
@@ -66,12 +66,12 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
     case CTRL_CLEAR_STATE:
       state_word_ = 0;
       settings_.decoding_enabled = false;
-      return CONTROL_DONE;
+      return kControlDone;
 
     case CTRL_SET_OPTIONS:
       settings_.output_order = value & KQ_OPTION_OUTPUT_ORDER;
       converter_.draws_overlay = value & KQ_OPTION_OVERLAY;
-      return CONTROL_DONE;
+      return kControlDone;
     case CTRL_SET_INPUT_MODE:
       return result(set_mode(settings_.input_mode, value));
     case CTRL_SET_DEBLOCKING_MODE:
@@ -83,7 +83,7 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
                     set_mode(settings_.sao_mode, value));
     case CTRL_SET_MV_PRECISION_MODE:
       settings_.mv_precision_mode = value;
-      return CONTROL_DONE;
+      return kControlDone;
     case CTRL_SET_DECODING_PRESET: {
       static constexpr struct {
         uint8_t filter_mode, mv_precision_mode;
@@ -91,25 +91,25 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
       const auto& preset = kPresets[value < std::size(kPresets) ? value : 0];
       settings_.deblocking_mode = settings_.sao_mode = preset.filter_mode;
       settings_.mv_precision_mode = preset.mv_precision_mode;
-      return CONTROL_REFUSED;  // what hosts have always been told, although it is done
+      return kControlRefused;  // what hosts have always been told, although it is done
     }
     case CTRL_SET_TEMPORAL_LAYERS:
       settings_.temporal_layers = value >= 1 && value <= 7 ? static_cast<uint8_t>(value) : 7;
-      return CONTROL_DONE;
+      return kControlDone;
     case CTRL_SET_THREAD_COUNT:
       settings_.thread_count = static_cast<uint16_t>(value);
-      return CONTROL_DONE;
+      return kControlDone;
     case CTRL_SET_THREADING_MODE:
       if (value == 0xFFFFFFFF) {
         settings_.threading_mode = value;
-        return CONTROL_DONE;
+        return kControlDone;
       }
       return result(set_mode(settings_.threading_mode, value));
     case CTRL_SET_PICTURE_POOL_SIZE:
       decoder_->set_picture_pool_size(static_cast<uint8_t>(value));
-      return CONTROL_DONE;
+      return kControlDone;
     case CTRL_NOP:
-      return CONTROL_DONE;
+      return kControlDone;
 
     case CTRL_PUT_USER_DATA:
     case CTRL_PUT_USER_DATA_EX:
@@ -117,9 +117,9 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
                     decoder_->push_user_data(code == CTRL_PUT_USER_DATA_EX,
                                              static_cast<const uint8_t*>(data), data_size));
     case CTRL_GET_DEFAULT_CONFIG:
-      if (!data || data_size != sizeof(decoder_config_t)) return CONTROL_REFUSED;
+      if (!data || data_size != sizeof(decoder_config_t)) return kControlRefused;
       fill_default_config(*static_cast<decoder_config_t*>(data));
-      return CONTROL_DONE;
+      return kControlDone;
 
     default:
       return query(code, data, data_size);
@@ -136,55 +136,55 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
 
   switch (code) {
     case CTRL_GET_VPS:
-      return has_pointer_slot ? answer(data, vps) : CONTROL_REFUSED;
+      return has_pointer_slot ? answer(data, vps) : kControlRefused;
     case CTRL_GET_SPS:
-      return has_pointer_slot ? answer(data, sps) : CONTROL_REFUSED;
+      return has_pointer_slot ? answer(data, sps) : kControlRefused;
     case CTRL_GET_PPS:
-      return has_pointer_slot ? answer(data, pps) : CONTROL_REFUSED;
+      return has_pointer_slot ? answer(data, pps) : kControlRefused;
 
     case CTRL_GET_PICTURE_GEOMETRY:
     case CTRL_GET_PICTURE_GEOMETRY_EX:
-      if (!has_pointer_slot || !sps) return CONTROL_REFUSED;
+      if (!has_pointer_slot || !sps) return kControlRefused;
       geometry_ = describe_geometry(*sps, vps);
       return answer(data, &geometry_);
 
     case CTRL_GET_PICTURE_INFO:
     case CTRL_GET_PICTURE_INFO_EX:
-      if (!has_pointer_slot || !picture || !sps) return CONTROL_REFUSED;
+      if (!has_pointer_slot || !picture || !sps) return kControlRefused;
       held_picture_->sei.get(messages);
       coding_info_ = describe_coding(*picture, messages);
       return answer(data, &coding_info_);
 
     case CTRL_GET_PICTURE: {
-      if (!picture || !data) return CONTROL_REFUSED;
+      if (!picture || !data) return kControlRefused;
       auto& image = *static_cast<image_buffer_t*>(data);
       const bool done = image.fourcc ? convert(image, *picture) == conv_result::converted
                                      : show_planes(*picture, image);
-      return done ? CONTROL_DONE : CONTROL_REFUSED;
+      return done ? kControlDone : kControlRefused;
     }
 
     case CTRL_GET_USER_DATA:
-      return picture ? get_user_data(0, data) : CONTROL_REFUSED;
+      return picture ? get_user_data(0, data) : kControlRefused;
     case CTRL_GET_USER_DATA_EX:
-      return picture ? get_user_data(1, data) : CONTROL_NOT_FOUND;
+      return picture ? get_user_data(1, data) : kControlNotFound;
 
     case CTRL_GET_SEI_MESSAGES:
-      if (!picture || !held_picture_->sei.get(messages)) return CONTROL_NOT_FOUND;
+      if (!picture || !held_picture_->sei.get(messages)) return kControlNotFound;
       return write_record(data, messages);
     case CTRL_GET_LAST_SEI:
-      if (!has_last_sei_) return CONTROL_NOT_FOUND;
+      if (!has_last_sei_) return kControlNotFound;
       return write_record(data, last_sei_);
 
     default:
-      return CONTROL_REFUSED;
+      return kControlRefused;
   }
 }
 
 // Data can be had once; the bytes stay where they are for as long as the picture is held.
 uint32_t hevc_dec_wrapper::get_user_data(unsigned ring, void* data) {
   user_data_t& item = held_picture_->user_data[ring];
-  if (item.size == 0) return CONTROL_NOT_FOUND;
-  if (!data) return CONTROL_REFUSED;
+  if (item.size == 0) return kControlNotFound;
+  if (!data) return kControlRefused;
   item.size = 0;
   return answer(data, item.data);
 }

@@ -4,18 +4,17 @@
 #include <utility>
 
 #include "api/kernels.h"
-#include "api/stream_decoder.h"
 
 namespace dec_hevc_core {
 
-decoder_c* decoder_c::create(const CExtAllacator& allocator, kq_resource_function_t resources,
-                             const decoder_settings_t& settings, i_dec_callbacks& callbacks) {
+i_dec_hevc* create_decoder(const CExtAllacator& allocator, kq_resource_function_t resources,
+                           const decoder_settings_t& settings, i_dec_callbacks& callbacks) {
   init_kernels();
-  return allocator.create<stream_decoder>(allocator, resources, settings, callbacks);
+  return allocator.create<decoder_c>(allocator, resources, settings, callbacks);
 }
 
-stream_decoder::stream_decoder(const CExtAllacator& allocator, kq_resource_function_t resources,
-                               const decoder_settings_t& settings, i_dec_callbacks& callbacks)
+decoder_c::decoder_c(const CExtAllacator& allocator, kq_resource_function_t resources,
+                     const decoder_settings_t& settings, i_dec_callbacks& callbacks)
     : allocator_(allocator),
       settings_(settings),
       callbacks_(callbacks),
@@ -28,11 +27,11 @@ stream_decoder::stream_decoder(const CExtAllacator& allocator, kq_resource_funct
       dpb_(allocator),
       extractor_(allocator) {}
 
-stream_decoder::~stream_decoder() { allocator_.destroy(engine_); }
+decoder_c::~decoder_c() { allocator_.destroy(engine_); }
 
 // ---- The byte stream ----
 
-uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& state_word) {
+uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_word) {
   const bool ends = !data || size == 0;
   if (ends) {
     data = kStartCode;
@@ -44,11 +43,11 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
   const bool end_completes = !ends && settings_.input_mode != 0;
   if (end_completes) extractor_.start_of_buffer(data, end);
   output_ends_call_ = finished_in_call_ = false;
-  for (bool stop = false; !stop && cursor < end && acquire_next();) {
+  for (bool stop = false; !stop && cursor < end && wait_free_picture();) {
     try {
       const uint8_t* const before = cursor;
       const bool complete =
-          extractor_.feed(cursor, end) || (end_completes && extractor_.end_of_buffer());
+          extractor_.extract_nal_unit(cursor, end) || (end_completes && extractor_.end_of_buffer());
       position_ += static_cast<uint32_t>(cursor - before);
       if (!complete) break;
       if (extractor_.size() > 0) {
@@ -69,13 +68,13 @@ uint64_t stream_decoder::decode(const uint8_t* data, uint64_t size, uint32_t& st
   return ends ? cursor < end : static_cast<uint64_t>(cursor - data);
 }
 
-bool stream_decoder::report_memory_failure() {
+bool decoder_c::report_memory_failure() {
   if (!memory_failed_.exchange(false)) return false;
   callbacks_.error(KQ_ERROR_MEMORY);
   return true;
 }
 
-void stream_decoder::process_nal_unit(uint32_t& state_word) {
+void decoder_c::process_nal_unit(uint32_t& state_word) {
   bit_reader_t reader(extractor_.data(), extractor_.size());
   const bool supported = parse_nal_unit_header(nal_header_, reader);
   nal_header_.payload_size = extractor_.size();
@@ -88,30 +87,30 @@ void stream_decoder::process_nal_unit(uint32_t& state_word) {
   }
   if (is_slice(type)) return process_slice_segment(reader);
   switch (type) {
-    case NAL_VPS:
-    case NAL_SPS:
-    case NAL_PPS:
+    case kNalVps:
+    case kNalSps:
+    case kNalPps:
       return process_parameter_set(reader, state_word);
-    case NAL_PREFIX_SEI:
+    case kNalPrefixSei:
       if (next_) process_sei(reader, *next_);
       return;
-    case NAL_SUFFIX_SEI:
+    case kNalSuffixSei:
       // That of a lost picture must not describe its predecessor.
       if (current_ && !picture_lost_) process_sei(reader, *current_);
       return;
-    case NAL_EOS:
-    case NAL_EOB:
+    case kNalEos:
+    case kNalEob:
       next_is_first_ = true;
       return;
   }
-  const bool reserved = type < NAL_BLA_W_LP || type == NAL_AUD || type == NAL_FILLER;
+  const bool reserved = type < kNalBlaWLp || type == kNalAud || type == kNalFiller;
   if (!reserved) {
     report("ERROR: Unspecified NALU type.");
     state_word |= KQ_STATE_ERROR;
   }
 }
 
-void stream_decoder::process_sei(bit_reader_t& reader, picture_c& picture) {
+void decoder_c::process_sei(bit_reader_t& reader, picture_c& picture) {
   parse_sei_messages(picture.sei, reader, [this](const sei_message_t& message) {
     stop_ = callbacks_.sei(message) != 0;
   });
@@ -119,7 +118,7 @@ void stream_decoder::process_sei(bit_reader_t& reader, picture_c& picture) {
 
 // ---- Parameter sets ----
 
-void stream_decoder::process_parameter_set(bit_reader_t& reader, uint32_t& state_word) {
+void decoder_c::process_parameter_set(bit_reader_t& reader, uint32_t& state_word) {
   const auto process = [&](auto& store, auto parse, auto is_supported, auto report_to_host) {
     const auto* record = parse(store, reader);
     if (record && is_supported(*record)) {
@@ -130,15 +129,15 @@ void stream_decoder::process_parameter_set(bit_reader_t& reader, uint32_t& state
     }
   };
   switch (nal_header_.nal_unit_type) {
-    case NAL_VPS:
+    case kNalVps:
       return process(
           vps_store_, parse_vps, [](const vps_t&) { return true; },
           [this](const vps_t& vps) { return callbacks_.vps(vps); });
-    case NAL_SPS:
+    case kNalSps:
       return process(
           sps_store_, parse_sps, [this](const sps_t& sps) { return check_sps_support(sps); },
           [this](const sps_t& sps) { return callbacks_.sps(sps); });
-    case NAL_PPS:
+    case kNalPps:
       return process(
           pps_store_, parse_pps, [this](const pps_t& pps) { return check_pps_support(pps); },
           [this](const pps_t& pps) { return callbacks_.pps(pps); });
@@ -146,7 +145,7 @@ void stream_decoder::process_parameter_set(bit_reader_t& reader, uint32_t& state
 }
 
 // Memory ran out before the NAL unit was through. Nothing older may stand in for what it held.
-void stream_decoder::lose_nal_unit() {
+void decoder_c::lose_nal_unit() {
   memory_failed_ = true;
   if (extractor_.size() == 0) {
     // Only slices are so large that they don't fit the extractor.
@@ -154,11 +153,11 @@ void stream_decoder::lose_nal_unit() {
     return;
   }
   switch (nal_header_.nal_unit_type) {
-    case NAL_VPS:
+    case kNalVps:
       return vps_store_.drop_all();
-    case NAL_SPS:
+    case kNalSps:
       return sps_store_.drop_all();
-    case NAL_PPS:
+    case kNalPps:
       return pps_store_.drop_all();
   }
   if (is_slice(nal_header_.nal_unit_type) && header_.first_slice_segment_in_pic_flag) {
@@ -166,7 +165,7 @@ void stream_decoder::lose_nal_unit() {
   }
 }
 
-bool stream_decoder::check_sps_support(const sps_t& sps) const {
+bool decoder_c::check_sps_support(const sps_t& sps) const {
   static constexpr uint8_t kLevels[] = {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186};
   const general_profile_t& general = sps.profile_tier_level.general;
   int unsupported = 0;
@@ -190,7 +189,7 @@ bool stream_decoder::check_sps_support(const sps_t& sps) const {
   return unsupported == 0;
 }
 
-bool stream_decoder::check_pps_support(const pps_t& pps) const {
+bool decoder_c::check_pps_support(const pps_t& pps) const {
   if (!pps.tiles_enabled_flag || !pps.entropy_coding_sync_enabled_flag) return true;
   report("ERROR: Tiles with entropy_coding_sync_enabled_flag aren't supported.");
   report("ERROR: PPS contains %d unsupported feature(s). Unable to decode such stream.", 1);

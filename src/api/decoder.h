@@ -1,78 +1,116 @@
 #pragma once
-// The decoder of one stream: takes bytes, gives headers and pictures.
+// The implementation of i_dec_hevc. decoder.cpp takes the byte stream apart; decoder_pictures.cpp
+// follows a picture from its first slice segment to the host.
 
-#include "platform/allocator.h"
+#include "api/decoder_interface.h"
+#include "api/nal_extractor.h"
+#include "api/user_data.h"
+#include "picture/dpb.h"
+#include "pipeline/queue.h"
+#include "syntax/nal_unit_type.h"
+#include "syntax/slice_header.h"
 
 namespace dec_hevc_core {
 
-class picture_c;
-class SharedThreadPool;
-
-// What the host has set. The decoder reads it at every picture.
-struct decoder_settings_t {
-  uint16_t thread_count = 0;  // 0: one a processor
-  uint32_t threading_mode = 0xFFFFFFFF;
-  uint32_t input_mode = 0;
-  uint32_t deblocking_mode = 1;
-  uint32_t sao_mode = 1;
-  bool output_order = false;
-  uint32_t mv_precision_mode = 0;
-  uint8_t temporal_layers = 7;
-  uint8_t skip_mode = 0;
-  uint32_t skip_interval = 1;
-  bool decoding_enabled = false;
-};
-
-// Where the decoder's events go. A non-zero answer of pic_output, or of the last callback that a
-// NAL unit has for its headers or errors, ends the decode call after it. pic_decoded and error with
-// code 0 may come from worker threads.
-class i_dec_callbacks {
+class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
  public:
-  virtual uint8_t sps(const sps_t& record) = 0;
-  virtual uint8_t pps(const pps_t& record) = 0;
-  virtual uint8_t vps(const vps_t& record) = 0;
-  virtual uint8_t sei(const sei_message_t& message) = 0;
-  virtual uint8_t slice_header(const slice_segment_header_t& header) = 0;
-  virtual uint8_t pic(picture_c& picture) = 0;
-  virtual uint8_t pic_decoded(picture_c& picture) = 0;
-  virtual uint8_t pic_output(picture_c& picture) = 0;  // hands over one reference to the picture
-  virtual uint8_t pic_skipped(picture_c& picture) = 0;
-  virtual uint8_t nalu(const nal_header_t& header) = 0;
-  virtual uint8_t error(uint32_t code) = 0;
+  decoder_c(const CExtAllacator& allocator, kq_resource_function_t resources,
+            const decoder_settings_t& settings, i_dec_callbacks& callbacks);
+  ~decoder_c() override;
 
- protected:
-  ~i_dec_callbacks() = default;
-};
+  uint64_t decode(const uint8_t* data, uint64_t size, uint32_t& state_word) override;
+  bool flush(bool discard) override;
+  void reset() override;
+  bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
+    return user_data_.push(ring, data, size, position_);
+  }
+  void set_picture_pool_size(unsigned size) override { dpb_.set_pool_size(size); }
+  SharedThreadPool* get_thread_pool() override {
+    return engine_ ? engine_->get_thread_pool() : nullptr;
+  }
 
-class decoder_c {
- public:
-  // Settings and callbacks must outlive the decoder. Throws std::bad_alloc.
-  static decoder_c* create(const CExtAllacator& allocator, kq_resource_function_t resources,
-                           const decoder_settings_t& settings, i_dec_callbacks& callbacks);
-  virtual ~decoder_c() = default;
+ private:
+  void picture_finished(picture_c& picture) override;
 
-  // Processes NAL units until the data is used up or a callback asks to stop; returns the bytes
-  // taken. Sets KQ_STATE_ERROR in the state word for what is refused. Null data ends the last NAL
-  // unit and returns 1 while something of it is left.
-  virtual uint64_t decode(const uint8_t* data, uint64_t size, uint32_t& state_word) = 0;
+  void process_nal_unit(uint32_t& state_word);
+  void process_parameter_set(bit_reader_t& reader, uint32_t& state_word);
+  void lose_nal_unit();
+  void process_sei(bit_reader_t& reader, picture_c& picture);
+  void process_slice_segment(bit_reader_t& reader);
+  void start_refused_picture();
+  void lose_picture();
+  void lose_sequence();
+  bool starts_sequence() const;
+  void start_picture(const active_parameter_sets_t& active);
+  void make_next_current();
+  void add_segment(const bit_reader_t& reader);
 
-  // Ends the picture in progress and outputs at most one picture; with discard drops all pictures.
-  // Returns true while more pictures wait for output.
-  virtual bool flush(bool discard) = 0;
+  void finish_picture(const picture_c* successor);
+  void submit_picture(picture_c& picture);
+  void prepare_picture(picture_c& picture);
+  void prepare_decoding(picture_c& picture);
+  bool is_dropped_rasl(const picture_c& picture) const;
+  bool is_decoded(const picture_c& picture) const;
+  unsigned worker_count() const;
+  unsigned pictures_at_once() const;
+  void update_engine(const sps_t& sps);
+  void end_access_unit();
+  void finish_current();
 
-  // Back to the state after creation: no pictures, and no parameter sets unless no picture was
-  // handed over yet.
-  virtual void reset() = 0;
+  bool wait_free_picture();
+  bool deliver_output();
+  bool report_memory_failure();
 
-  // Attaches data to the next picture that starts; ring 0 or 1. False when the ring is full.
-  virtual bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) = 0;
+  bool check_sps_support(const sps_t& sps) const;
+  bool check_pps_support(const pps_t& pps) const;
+  template <class... Args>
+  void report(const char* format, Args... args) const {
+    if (err_printf_) err_printf_(format, args...);
+  }
 
-  // Holds until a stream starts or changes, and needs more.
-  virtual void set_picture_pool_size(unsigned size) = 0;
+  const CExtAllacator allocator_;
+  const decoder_settings_t& settings_;
+  i_dec_callbacks& callbacks_;
+  int (*err_printf_)(const char*, ...);
+  const processor_set processors_;  // of the stream's NUMA node, or of the process
 
-  // The engine's workers, for plain tasks; null without engine or workers. Good until the next call
-  // of decode, flush or reset, which may change the engine.
-  virtual SharedThreadPool* get_thread_pool() = 0;
+  vps_history_t vps_store_;
+  sps_history_t sps_store_;
+  pps_history_t pps_store_;
+  dpb_c dpb_;
+  nal_extractor_t extractor_;
+  user_data_queues_c user_data_;
+
+  nal_header_t nal_header_ = {};
+  slice_segment_header_t header_ = {};
+
+  picture_c* current_ = nullptr;    // its slices are being parsed
+  picture_c* next_ = nullptr;       // takes what comes before its first slice; null without memory
+  bool next_is_first_ = true;       // after a start, a flush or an end of sequence
+  bool picture_lost_ = false;       // the latest access unit's: its first segment wasn't taken
+  bool sequence_lost_ = false;      // nor was the picture that should have started the sequence
+  bool after_discard_ = false;      // and before the next IRAP picture: references are missing
+  bool has_handed_over_ = false;    // a picture, since the last reset
+  uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
+  uint32_t decode_counter_ = 0;
+  uint32_t skip_counter_ = 0;  // pictures handed over, for kSkipByInterval
+
+  struct {
+    bool no_rasl_output = false;
+    bool after_discard = false;
+    int32_t PicOrderCntVal = 0;
+  } last_irap_;
+
+  pipeline::queue* engine_ = nullptr;  // made for the first picture that is decoded
+  unsigned engine_threads_ = 0;
+  unsigned engine_pictures_ = 0;
+
+  uint64_t position_ = 0;          // bytes fed
+  uint64_t nal_position_ = 0;      // and of those, up to the end of the last complete NAL unit
+  bool stop_ = false;              // the latest callback wants the decode call to end
+  bool output_ends_call_ = false;  // the host is to see its picture before another replaces it
+  bool finished_in_call_ = false;
+  std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too
 };
 
 }  // namespace dec_hevc_core

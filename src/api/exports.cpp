@@ -32,7 +32,7 @@ uint32_t library_information(uint32_t id, void* buffer) {
 
 input_stream_t* open_hevcin_Video_stream_ex(kq_resource_function_t resources, void* context,
                                             const numa_request_t* numa) {
-  return open_stream(resources, context, numa, decoder_c::create);
+  return open_stream(resources, context, numa, create_decoder);
 }
 
 input_stream_t* open_hevcin_Video_stream(void) {

@@ -23,7 +23,7 @@ const uint8_t* find_zeros(const uint8_t* p, const uint8_t* end) {
 
 }  // namespace
 
-bool nal_extractor_t::feed(const uint8_t*& cursor, const uint8_t* end) {
+bool nal_extractor_t::extract_nal_unit(const uint8_t*& cursor, const uint8_t* end) {
   try {
     return complete_ || scan(cursor, end);
   } catch (...) {

@@ -17,7 +17,7 @@ class nal_extractor_t {
   // Takes bytes until a start code ends the current NAL unit or nothing is left, and moves the
   // cursor behind them. True when the NAL unit is complete; it is empty between two start codes in
   // a row. Throws std::bad_alloc, and has then dropped the NAL unit.
-  bool feed(const uint8_t*& cursor, const uint8_t* end);
+  bool extract_nal_unit(const uint8_t*& cursor, const uint8_t* end);
 
   // For a buffer whose end ends a NAL unit: if it has no start code, it is one all the same.
   void start_of_buffer(const uint8_t* data, const uint8_t* end);

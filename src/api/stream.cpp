@@ -31,22 +31,22 @@ uint32_t stream_copy_bytes(input_stream_t* stream, const uint8_t* data, uint32_t
 uint32_t stream_control(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
                         uint32_t data_size) {
   hevc_dec_wrapper* const wrapper = wrapper_of(stream);
-  if (!wrapper) return CONTROL_REFUSED;
-  return wrapper->call(CONTROL_REFUSED,
+  if (!wrapper) return kControlRefused;
+  return wrapper->call(kControlRefused,
                        [&] { return wrapper->control(value, code, data, data_size); });
 }
 
 void stream_request(input_stream_t* stream, uint32_t request) {
   hevc_dec_wrapper* const wrapper = wrapper_of(stream);
-  if (wrapper) wrapper->call(CONTROL_REFUSED, [&] { return wrapper->request(request); });
+  if (wrapper) wrapper->call(kControlRefused, [&] { return wrapper->request(request); });
 }
 
 void stream_reset(input_stream_t* stream) {
-  stream_request(stream, hevc_dec_wrapper::REQUEST_RESET);
+  stream_request(stream, hevc_dec_wrapper::kRequestReset);
 }
 
 void stream_close(input_stream_t* stream) {
-  stream_request(stream, hevc_dec_wrapper::REQUEST_CLOSE);
+  stream_request(stream, hevc_dec_wrapper::kRequestClose);
 }
 
 host_callbacks_t look_up_callbacks(kq_resource_function_t resources) {
@@ -122,7 +122,7 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work) noexcept 
   }
   if (!inside_callback()) {
     carry_out_requests();
-    if (requests_ & REQUEST_CLOSE) allocator_.guarded_by(nullptr).destroy(this);
+    if (requests_ & kRequestClose) allocator_.guarded_by(nullptr).destroy(this);
   }
   return result;
 }
@@ -143,12 +143,12 @@ bool hevc_dec_wrapper::request(uint32_t requests) {
 void hevc_dec_wrapper::carry_out_requests() noexcept {
   // Workers that finish meanwhile may call the host, which may ask for more.
   while (const uint32_t requests = requests_) {
-    if (requests & REQUEST_CLOSE) return;
+    if (requests & kRequestClose) return;
     requests_ &= ~requests;
     release_held_picture();
     uint32_t failure = 0;
     try {
-      if (requests & REQUEST_RESET) {
+      if (requests & kRequestReset) {
         decoder_->reset();
       } else {
         decoder_->flush(true);
@@ -156,7 +156,7 @@ void hevc_dec_wrapper::carry_out_requests() noexcept {
     } catch (...) {
       failure = KQ_STATE_ERROR;
     }
-    if (requests & REQUEST_CLEAR_STATE) state_word_ = 0;
+    if (requests & kRequestClearState) state_word_ = 0;
     state_word_ |= failure;
   }
 }

@@ -5,18 +5,18 @@
 #include <atomic>
 #include <cstring>
 
-#include "api/decoder.h"
+#include "api/decoder_interface.h"
 #include "api/last_seen.h"
 #include "api/picture_converter.h"
 
 namespace dec_hevc_core {
 
 // Results of control codes.
-constexpr uint32_t CONTROL_DONE = 0;
-constexpr uint32_t CONTROL_NOT_FOUND = 1;
-constexpr uint32_t CONTROL_REFUSED = 0xFFFFFFFF;
+constexpr uint32_t kControlDone = 0;
+constexpr uint32_t kControlNotFound = 1;
+constexpr uint32_t kControlRefused = 0xFFFFFFFF;
 
-using decoder_factory_t = decltype(&decoder_c::create);
+using decoder_factory_t = decltype(&create_decoder);
 
 // Null when something can't be had; nothing of the attempt is left then.
 input_stream_t* open_stream(kq_resource_function_t resources, void* context,
@@ -52,10 +52,10 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   }
 
   enum request_t : uint32_t {
-    REQUEST_DISCARD = 0x1,
-    REQUEST_RESET = 0x2,
-    REQUEST_CLEAR_STATE = 0x4,
-    REQUEST_CLOSE = 0x8,
+    kRequestDiscard = 0x1,
+    kRequestReset = 0x2,
+    kRequestClearState = 0x4,
+    kRequestClose = 0x8,
   };
   // False when it has to wait.
   bool request(uint32_t requests);
@@ -112,7 +112,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
 
   std::atomic<uint32_t> requests_{0};  // what waits; workers' callbacks add to it too
 
-  decoder_c* decoder_ = nullptr;
+  i_dec_hevc* decoder_ = nullptr;
 };
 
 }  // namespace dec_hevc_core

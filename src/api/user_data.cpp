@@ -48,7 +48,8 @@ bool user_data_queues_c::push(unsigned ring, const uint8_t* data, uint32_t size,
   return size == 0 || rings_[ring].push(data, size, position);
 }
 
-void user_data_queues_c::attach(user_data_t* slots, bool is_b_picture, uint64_t nal_position) {
+void user_data_queues_c::attach_user_data(user_data_t* slots, bool is_b_picture,
+                                          uint64_t nal_position) {
   if (slots) slots[0].size = slots[1].size = 0;
   if (ring_t& ring = rings_[0]; !ring.empty()) {
     ring.skip_outdated(nal_position);

@@ -15,7 +15,7 @@ class user_data_queues_c {
   // Moves what belongs to a starting picture into its two slots, one for each ring; a slot without
   // data gets size 0. `nal_position` is where the picture's first NAL unit began, in the same
   // count. Null slots drop the data instead.
-  void attach(user_data_t* slots, bool is_b_picture, uint64_t nal_position);
+  void attach_user_data(user_data_t* slots, bool is_b_picture, uint64_t nal_position);
 
   void clear();
 

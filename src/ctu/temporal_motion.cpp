@@ -37,7 +37,7 @@ motion_candidates::collocated_block_t motion_candidates::fetch_collocated_motion
   const uint32_t ctb_addr = ctu_->ctb_addr + column;
   if (!collocated_ready_[column]) {
     const CtuProgress& progress = collocated_->progress;
-    if (!progress.complete()) progress.wait(ctu_->task, ctb_addr, CTU_DECODED);
+    if (!progress.complete()) progress.wait_ctu_progress(ctu_->task, ctb_addr, kCtuDecoded);
     collocated_ready_[column] = true;
   }
   const pu_motion_t& motion = collocated_->coding_tree.collocated_at(x, y);

@@ -62,7 +62,7 @@ mv_t coarsen_vector(const prediction_t& block, mv_t mv, const sps_t& sps,
           static_cast<int16_t>(y ? mv.y & ~kFraction : mv.y)};
 }
 
-void wait_for_reference(const CtuContext& ctu, const prediction_t& block,
+void wait_reference_ctu(const CtuContext& ctu, const prediction_t& block,
                         const reference_t& reference) {
   const CtuProgress& progress = reference.picture->progress;
   if (progress.complete()) return;
@@ -221,8 +221,8 @@ void inter_prediction::start(const CtuContext& ctu, const pu_motion_t& motion, i
                        : motion.mv[list];
     reference.beyond_margins = reaches_beyond_margins(block, reference.mv, ctu.sps);
     reference.weights = segment.header.pred_weight_table[list][index];
-    if (!reference.picture) return ctu.picture.set_state(PICTURE_ERROR);
-    wait_for_reference(ctu, block, reference);
+    if (!reference.picture) return ctu.picture.set_state(kPictureError);
+    wait_reference_ctu(ctu, block, reference);
     if (reference.beyond_margins) continue;
     prefetch_reference<L>(block, reference, 0);
     prefetch_reference<C>(block, reference, 1);

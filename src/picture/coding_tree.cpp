@@ -16,7 +16,7 @@ T* take(uint8_t*& memory, size_t count) {
 
 }  // namespace
 
-size_t CodingTree::bytes_for(const sps_t& sps) {
+size_t CodingTree::ctu_records_size(const sps_t& sps) {
   return size_t{sps.PicSizeInCtbsY} *
          (2 * border_words(sps) * sizeof(uint32_t) + sps.units8_per_ctb / 4 * sizeof(pu_motion_t) +
           sizeof(deblock_edge_info_t) + 2 * sps.units8_per_ctb + sizeof(sao[0]));

@@ -24,7 +24,7 @@ constexpr int kCuDepthShift = 6;  // CtDepth, 0 to 3, is in the highest bits
 // Arrays are in raster order over the whole picture, rounded up to whole CTBs. A unit that no
 // coding unit has covered in this picture holds what an older picture left there.
 struct CodingTree {
-  static size_t bytes_for(const sps_t& sps);
+  static size_t ctu_records_size(const sps_t& sps);
   // Lays the arrays out in so many bytes, aligned like a cache line, and leaves them as they are.
   void place(uint8_t* memory, const sps_t& sps);
 

@@ -44,7 +44,8 @@ struct CtuContext {
   // Some CTU of the picture may have such neighbours.
   bool picture_has_borders = false;
   plane_view_t work;  // where the CTU is decoded and deblocked
-  // Who waits when something isn't ready (CtuProgress::wait); null on the caller's thread.
+  // Who waits when something isn't ready (CtuProgress::wait_ctu_progress); null on the caller's
+  // thread.
   SwitchingTask* task = nullptr;
   late_neighbour* above_right = nullptr;  // null when that CTB is there from the start
 };

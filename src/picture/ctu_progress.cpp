@@ -44,11 +44,12 @@ void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, i
   const unsigned last_y = ctb(bottom - 1, kFinalLag, height_);
   if (ordered_) {
     const bool has_next = last_x + 1 < width_;
-    return wait(task, last_y * width_ + last_x + has_next, has_next ? CTU_DECODED : CTU_FINAL);
+    return wait_ctu_progress(task, last_y * width_ + last_x + has_next,
+                             has_next ? kCtuDecoded : kCtuFinal);
   }
   for (unsigned y = ctb(top, kFinalLag, height_); y <= last_y; ++y) {
     for (unsigned x = ctb(left, lag_x, width_); x <= last_x; ++x) {
-      wait(task, y * width_ + x, CTU_FINAL);
+      wait_ctu_progress(task, y * width_ + x, kCtuFinal);
     }
   }
 }

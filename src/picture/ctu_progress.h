@@ -18,8 +18,8 @@ constexpr int final_lag_x(int ctb_size, bool has_borders) {
 }
 
 enum ctu_stage : uint64_t {
-  CTU_DECODED = 0x1,  // its records are final
-  CTU_FINAL = 0x2,    // so are the samples that lag behind it
+  kCtuDecoded = 0x1,  // its records are final
+  kCtuFinal = 0x2,    // so are the samples that lag behind it
 };
 
 class CtuProgress {
@@ -28,13 +28,13 @@ class CtuProgress {
   void allocate(unsigned width, unsigned height, unsigned ctb_log2_size);
 
   // No CTB has reached anything. When `ordered`, a CTB becomes final only after all CTBs above and
-  // left of it: picture in one piece, or wavefronts. CTU_FINAL is then released only at the end of
+  // left of it: picture in one piece, or wavefronts. kCtuFinal is then released only at the end of
   // a row; elsewhere it goes without saying when the next CTB is decoded.
   void start(bool ordered);
   bool ordered() const { return ordered_; }
-  // Lets those proceed who wait for it. CTU_DECODED comes first.
-  void release(uint32_t ctb_addr, ctu_stage stage) {
-    words_[ctb_addr].release(stage | CTU_DECODED);
+  // Lets those proceed who wait for it. kCtuDecoded comes first.
+  void release_ctu_stage(uint32_t ctb_addr, ctu_stage stage) {
+    words_[ctb_addr].release(stage | kCtuDecoded);
   }
   void finish() { complete_.store(true, std::memory_order_release); }
 
@@ -51,7 +51,7 @@ class CtuProgress {
   // Return when the CTB has reached the stage, or when the samples of an area are final; the area
   // may reach beyond the picture. `task` is the caller's (CtuContext::task); without one,
   // everything waited for must have been reached.
-  void wait(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
+  void wait_ctu_progress(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
     if (task && !has_reached(ctb_addr, stage)) wait_longer(*task, ctb_addr, stage);
   }
   void wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const;

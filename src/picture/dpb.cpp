@@ -85,7 +85,7 @@ void dpb_c::mark_reference(picture_c& picture) {
   references_.push(&picture);
 }
 
-void dpb_c::start_references(picture_c& current, const slice_segment_header_t& header) {
+void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) {
   picture_c* before[kMaxRefIdx];
   picture_c* after[kMaxRefIdx];
   picture_c* long_term[kMaxRefIdx];
@@ -94,7 +94,7 @@ void dpb_c::start_references(picture_c& current, const slice_segment_header_t& h
   candidates_.incomplete = false;
 
   const st_rps_t& rps = *header.rps_in_force;
-  const bool keeps_none = current.has_state(PICTURE_NO_RASL_OUTPUT);
+  const bool keeps_none = current.has_state(kPictureNoRaslOutput);
   const int count = keeps_none ? 0 : std::min<int>(rps.NumDeltaPocs, kMaxRefIdx);
   const int short_term = rps.NumNegativePics + rps.NumPositivePics;
   const uint32_t lsb_mask = (1u << current.sps->log2_max_pic_order_cnt_lsb) - 1;
@@ -135,8 +135,7 @@ void dpb_c::start_references(picture_c& current, const slice_segment_header_t& h
     std::fill_n(candidates_.long_term[list], num_before + num_after, uint8_t{0});
     std::fill_n(candidates_.long_term[list] + num_before + num_after, num_long_term, uint8_t{1});
   }
-  for (unsigned i = 0; i < candidates_.count; ++i)
-    current.hold_reference(*candidates_.picture[0][i]);
+  current.hold_references({candidates_.picture[0], candidates_.count});
 
   for (unsigned i = references_.size(); i-- > 0;) {
     if (kept[i]) continue;
@@ -183,12 +182,16 @@ bool dpb_c::output_waits() {
   return output_.size() > 0;
 }
 
-picture_c* dpb_c::take_next_waiting(bool by_order_count) {
+void dpb_c::bump(bool by_order_count) {
   unsigned next = 0;
   for (unsigned i = 1; by_order_count && i < waiting_.size(); ++i) {
     if (waiting_[i]->PicOrderCntVal < waiting_[next]->PicOrderCntVal) next = i;
   }
-  return waiting_.remove(next);
+  output_.push(waiting_.remove(next));
+}
+
+void dpb_c::drop_waiting() {
+  while (waiting_.size()) waiting_.remove(0)->release();
 }
 
 // Whether output could make room for the successor of the picture: the buffer, as that one found it
@@ -215,34 +218,33 @@ void dpb_c::insert_decoded(picture_c& picture) {
     for (unsigned i = 0; i < waiting_.size(); ++i) count += for_output(*waiting_[i]);
     return count;
   };
-  const auto bump = [&] { output_.push(take_next_waiting(rule.by_order_count)); };
 
   // A picture without a segment has no order count to wait for.
   (picture.segments.count() ? waiting_ : output_).push(&picture);
-  while (count_for_output() > rule.max_reorder) bump();
+  while (count_for_output() > rule.max_reorder) bump(rule.by_order_count);
   // Pictures that aren't for output keep their place in the order, but must not fill the pool while
   // none for output comes.
   const unsigned most_others =
       rule.max_reorder ? std::max(rule.max_reorder, rule.max_buffering) : 0;
-  while (waiting_.size() - count_for_output() > most_others) bump();
+  while (waiting_.size() - count_for_output() > most_others) bump(rule.by_order_count);
 
   if (rule.successor_drops_prior) {
-    while (waiting_.size()) waiting_.remove(0)->release();
+    drop_waiting();
   } else if (rule.successor_outputs_prior) {
-    while (waiting_.size()) bump();
+    while (waiting_.size()) bump(rule.by_order_count);
   } else if (rule.has_successor) {
-    while (waiting_.size() && is_full_after(picture)) bump();
+    while (waiting_.size() && is_full_after(picture)) bump(rule.by_order_count);
   }
 }
 
-void dpb_c::output_all_waiting(bool by_order_count) {
+void dpb_c::bump_all(bool by_order_count) {
   const std::lock_guard guard(lock_);
-  while (waiting_.size()) output_.push(take_next_waiting(by_order_count));
+  while (waiting_.size()) bump(by_order_count);
 }
 
 void dpb_c::drop_all() {
   const std::lock_guard guard(lock_);
-  while (waiting_.size()) waiting_.remove(0)->release();
+  drop_waiting();
   while (output_.size()) output_.remove(0)->release();
   while (references_.size()) references_.remove(0)->release();
   needed_size_ = 0;

@@ -47,7 +47,7 @@ class dpb_c {
   // A picture becomes a reference once all its slices are known.
   void mark_reference(picture_c& picture);
   // `current` has started: of all references those stay that its reference picture set names.
-  void start_references(picture_c& current, const slice_segment_header_t& header);
+  void apply_rps(picture_c& current, const slice_segment_header_t& header);
   unsigned reference_count() const { return references_.size(); }
   const picture_c* latest_reference() const {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
@@ -58,7 +58,7 @@ class dpb_c {
   // The next picture to leave, whose reference passes to the caller; null when there is none.
   picture_c* pop_output();
   bool output_waits();
-  void output_all_waiting(bool by_order_count);
+  void bump_all(bool by_order_count);
   void drop_all();  // both the waiting pictures and the references
   void clear();     // no picture may be in flight or with the host
 
@@ -68,7 +68,8 @@ class dpb_c {
   void insert_decoded(picture_c& picture);
 
  private:
-  picture_c* take_next_waiting(bool by_order_count);
+  void bump(bool by_order_count);  // the next waiting picture goes to the output queue
+  void drop_waiting();
   bool is_full_after(const picture_c& picture) const;
 
   CExtAllacator allocator_;

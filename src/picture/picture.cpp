@@ -53,7 +53,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
     : window_lines(allocator),
       segments(allocator),
       progress(allocator),
-      wavefront_contexts(StlAllocatorT<cabac_contexts_t>(allocator)),
+      wpp_contexts(StlAllocatorT<cabac_contexts_t>(allocator)),
       sei(allocator),
       pool_index(index),
       samples_(allocator) {}
@@ -91,7 +91,7 @@ void picture_c::bind(const vps_t& new_vps, const sps_t& new_sps, const pps_t& ne
 }
 
 bool picture_c::begin() {
-  const bool is_new = allocate(*sps);
+  const bool is_new = alloc_planes(*sps);
   for (unsigned plane = 0; plane < 3; ++plane) {
     info.plane[plane] = planes[plane];
     info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
@@ -112,12 +112,14 @@ void picture_c::blank() {
   }
 }
 
-void picture_c::hold_reference(picture_c& reference) {
-  reference.add_ref();
-  held[held_count++] = &reference;
+void picture_c::hold_references(std::span<picture_c* const> references) {
+  for (picture_c* reference : references) {
+    reference->add_ref();
+    held[held_count++] = reference;
+  }
 }
 
-void picture_c::release_held_references() {
+void picture_c::release_references() {
   while (held_count) held[--held_count]->release();
 }
 
@@ -131,7 +133,7 @@ bool picture_c::predicts_from(const picture_c& reference) const {
   return false;
 }
 
-bool picture_c::allocate(const sps_t& record) {
+bool picture_c::alloc_planes(const sps_t& record) {
   const unsigned width = record.pic_width_in_luma_samples;
   const unsigned height = record.pic_height_in_luma_samples;
   const plane_geometry_t luma = plane_geometry(width, height, kLumaMargin, record.BitDepthY);
@@ -141,22 +143,23 @@ bool picture_c::allocate(const sps_t& record) {
       record.CtbLog2SizeY == ctb_log2_size_) {
     return false;
   }
-  free_planes();
+  free_coding_tree();
   geometry_[0] = luma;
   geometry_[1] = chroma;
   ctb_log2_size_ = record.CtbLog2SizeY;
   try {
-    coding_tree.place(samples_.allocate(luma, chroma, CodingTree::bytes_for(record)), record);
+    coding_tree.place(samples_.allocate(luma, chroma, CodingTree::ctu_records_size(record)),
+                      record);
     progress.allocate(record.PicWidthInCtbsY, record.PicHeightInCtbsY, record.CtbLog2SizeY);
   } catch (...) {
-    free_planes();
+    free_coding_tree();
     throw;
   }
   std::copy_n(samples_.plane, 3, planes);
   return true;
 }
 
-void picture_c::free_planes() noexcept {
+void picture_c::free_coding_tree() noexcept {
   samples_.release();
   coding_tree = {};
   std::fill_n(planes, 3, nullptr);

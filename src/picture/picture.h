@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 #include <variant>
 
 #include "picture/coding_tree.h"
@@ -68,14 +69,14 @@ using work_place_t = std::variant<in_place_t, in_windows_t, const PlaneSet*>;
 
 // Bits of picture_state; threads change them while others read.
 enum picture_state : uint32_t {
-  PICTURE_NOT_DECODED = 0x4,
-  PICTURE_NOT_OUTPUT = 0x8,
-  PICTURE_ERROR = 0x10,
-  PICTURE_NO_RASL_OUTPUT = 0x100,
-  PICTURE_NO_OUTPUT_OF_PRIOR = 0x200,
-  PICTURE_OUTPUTS_PRIOR = 0x400,
-  PICTURE_DATA_DAMAGED = 0x800,    // of the errors those in slice data
-  PICTURE_OUT_OF_MEMORY = 0x1000,  // and those for which an engine lacked memory
+  kPictureNotDecoded = 0x4,
+  kPictureNotOutput = 0x8,
+  kPictureError = 0x10,
+  kPictureNoRaslOutput = 0x100,
+  kPictureNoOutputOfPrior = 0x200,
+  kPictureOutputsPrior = 0x400,
+  kPictureDataDamaged = 0x800,   // of the errors those in slice data
+  kPictureOutOfMemory = 0x1000,  // and those for which an engine lacked memory
 };
 
 // What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
@@ -106,8 +107,8 @@ class picture_c {
 
   // Sees to it that planes and side information have the SPS's geometry; true when they are new.
   // Throws std::bad_alloc; the picture then has none.
-  bool allocate(const sps_t& sps);
-  void free_planes() noexcept;
+  bool alloc_planes(const sps_t& sps);
+  void free_coding_tree() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
 
   void set_state(uint32_t bits) { state.fetch_or(bits, std::memory_order_acq_rel); }
@@ -118,12 +119,12 @@ class picture_c {
   // Ready for another picture; keeps planes and side information.
   void recycle(uint32_t decode_number);
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
-  // Readies planes and side information for decoding, as allocate does.
+  // Readies planes and side information for decoding, as alloc_planes does.
   bool begin();
   void blank();  // all samples get the middle value
   // References that must stay until the picture is decoded.
-  void hold_reference(picture_c& reference);
-  void release_held_references();
+  void hold_references(std::span<picture_c* const> references);
+  void release_references();
   // Whether a slice lists that picture as a reference.
   bool predicts_from(const picture_c& reference) const;
 
@@ -160,7 +161,7 @@ class picture_c {
   CodingTree coding_tree;
   Segments segments;
   CtuProgress progress;
-  ext_vector<cabac_contexts_t> wavefront_contexts;  // what each CTB row hands to the next
+  ext_vector<cabac_contexts_t> wpp_contexts;  // what each CTB row hands to the next
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;

@@ -2,7 +2,7 @@
 
 #include "filter/margins.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 namespace {
 
 rect_t area_of(const CtuContext& ctu) {
@@ -36,7 +36,7 @@ void conceal_ctb(const CtuContext& ctu) {
 }
 
 void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
-  picture.set_state(PICTURE_ERROR | PICTURE_OUT_OF_MEMORY);
+  picture.set_state(kPictureError | kPictureOutOfMemory);
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
     ctu.picture_has_borders = !picture.progress.ordered();
@@ -46,8 +46,8 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
       if (!picture.works_in_place()) blank(ctu, picture.view_of(picture.planes), area);
       Filter::extend_margins(picture, area);
     }
-    picture.progress.release(ctu.ctb_addr, CTU_FINAL);
+    picture.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);
   }
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

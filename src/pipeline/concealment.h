@@ -4,7 +4,7 @@
 
 #include "pipeline/decode_unit.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 // Gives the CTB samples of the middle value in its work planes.
 void blank_ctb(const CtuContext& ctu);
@@ -14,4 +14,4 @@ void conceal_ctb(const CtuContext& ctu);
 // In place of decode_unit when there is no memory for it: nobody may wait for what never comes.
 void conceal_unit(picture_c& picture, const decode_unit_t& unit);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

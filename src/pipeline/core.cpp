@@ -1,6 +1,6 @@
 #include "pipeline/core.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 void core::prepare(const sps_t& sps) {
   window_.allocate();
@@ -35,4 +35,4 @@ void core_stock::give_back(core& used) noexcept {
   used.next_free_ = std::exchange(free_, &used);
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

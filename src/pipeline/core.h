@@ -7,7 +7,7 @@
 #include "filter/ctu_filter.h"
 #include "pipeline/work_window.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 class core {
  public:
@@ -54,4 +54,4 @@ class core_stock {
   core* free_ = nullptr;
 };
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

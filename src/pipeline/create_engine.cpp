@@ -1,17 +1,16 @@
 #include "pipeline/parallel_engine.h"
 #include "pipeline/single_thread_engine.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
                      unsigned max_pictures, const processor_set& processors) {
   if (thread_count > 0) {
-    auto* engine =
-        allocator.create<parallel_engine>(allocator, sink, thread_count, max_pictures, processors);
+    auto* engine = allocator.create<mtp>(allocator, sink, thread_count, max_pictures, processors);
     if (engine->has_workers()) return engine;
     allocator.destroy(engine);
   }
-  return allocator.create<single_thread_engine>(allocator, sink);
+  return allocator.create<stp>(allocator, sink);
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

@@ -6,11 +6,11 @@
 #include "pipeline/record_prefetch.h"
 #include "syntax/syntax_error.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 namespace {
 
 // The neighbours of a CTB that belong to another unit.
-uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioning) {
+uint8_t compute_ctu_boundary_flags(const CtuContext& ctu, engine_partitioning partitioning) {
   const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
   const auto foreign = [&](uint32_t other) {
     return partitioning == partition_tiles
@@ -30,8 +30,8 @@ uint8_t foreign_neighbours(const CtuContext& ctu, engine_partitioning partitioni
 std::pair<uint32_t, ctu_stage> row_above(const picture_c& picture, uint32_t ctb_addr) {
   const uint32_t width = picture.sps->PicWidthInCtbsY;
   const uint32_t above = ctb_addr - width;
-  if (ctb_addr % width + 1 == width) return {above, CTU_FINAL};
-  return {above + 1, CTU_DECODED};
+  if (ctb_addr % width + 1 == width) return {above, kCtuFinal};
+  return {above + 1, kCtuDecoded};
 }
 
 bool follows_a_row(const picture_c& picture, const decode_unit_t& unit) {
@@ -68,7 +68,7 @@ class unit_decoder final : late_neighbour {
   }
 
   CtuContext context(uint32_t ts) const;
-  void start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+  void start_segment(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void decode(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void await_above_right(const CtuContext& ctu) override;
   void filter_borders(const decode_unit_t& unit);
@@ -87,11 +87,11 @@ CtuContext unit_decoder::context(uint32_t ts) const {
   CtuContext ctu(picture_, tiles_.CtbAddrTsToRs[ts]);
   ctu.task = task_;
   ctu.picture_has_borders = task_ && !picture_.progress.ordered();
-  if (ctu.picture_has_borders) ctu.foreign = foreign_neighbours(ctu, partitioning_);
+  if (ctu.picture_has_borders) ctu.foreign = compute_ctu_boundary_flags(ctu, partitioning_);
   return ctu;
 }
 
-void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
+void unit_decoder::start_segment(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
   const Segment& segment = ctu.segment;
   const slice_segment_header_t& header = segment.header;
   const uint32_t substream = substream_of(ctu);
@@ -108,7 +108,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
   }
   decoder.setup_slice(segment);
   if (wavefronts() && ctu.ctb_x == 0 && (ctu.ctu_neighbour_mask & kCtbAboveRight)) {
-    decoder.cabac.contexts = picture_.wavefront_contexts[ctu.ctb_y - 1u];
+    decoder.cabac.contexts = picture_.wpp_contexts[ctu.ctb_y - 1u];
   } else {
     cabac_init_contexts(decoder.cabac, segment.table_index, header.SliceQpY);
   }
@@ -116,11 +116,11 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
 
 void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
   BaseCtuDecoder& decoder = core_.decoder();
-  if (segment_starts || starts_substream(ts)) start_substream(ctu, ts, segment_starts);
+  if (segment_starts || starts_substream(ts)) start_segment(ctu, ts, segment_starts);
 
   const bool segment_ended = decoder.decode_ctu(ctu);
   if (wavefronts() && ctu.ctb_x == 1) {
-    picture_.wavefront_contexts[ctu.ctb_y] = decoder.cabac.contexts;
+    picture_.wpp_contexts[ctu.ctb_y] = decoder.cabac.contexts;
   }
   const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
@@ -131,7 +131,7 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   // Damage that kept to the syntax seldom ends where the data does. What was decoded may still be
   // the best there is.
   if (substream_ends && decoder.cabac.position() != decoder.cabac.end()) {
-    picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
+    picture_.set_state(kPictureError | kPictureDataDamaged);
   }
 }
 
@@ -139,7 +139,7 @@ void unit_decoder::await_above_right(const CtuContext& ctu) {
   if (std::exchange(has_above_right_, true)) return;
   if (task_ && wavefronts() && ctu.ctb_y > 0) {
     const auto [above, stage] = row_above(picture_, ctu.ctb_addr);
-    picture_.progress.wait(task_, above, stage);
+    picture_.progress.wait_ctu_progress(task_, above, stage);
     prefetch_records_above(ctu);
   }
   if (picture_.works_in_windows()) work_window::take_above_right(ctu);
@@ -160,7 +160,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
       await_above_right(ctu);
     }
     // Blocks whose references are missing stay as they are.
-    if (picture_.has_state(PICTURE_ERROR)) blank_ctb(ctu);
+    if (picture_.has_state(kPictureError)) blank_ctb(ctu);
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {
@@ -168,18 +168,18 @@ void unit_decoder::run(const decode_unit_t& unit) {
         decode(ctu, ts, segment_starts);
       } catch (const syntax_error&) {
         damaged = true;
-        picture_.set_state(PICTURE_ERROR | PICTURE_DATA_DAMAGED);
+        picture_.set_state(kPictureError | kPictureDataDamaged);
       }
     }
     if (damaged) conceal_ctb(ctu);
     await_above_right(ctu);
     if (window) window->ctu_decoded(ctu);
-    if (task_) picture_.progress.release(ctu.ctb_addr, CTU_DECODED);
+    if (task_) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuDecoded);
     core_.filter().filter_ctu(ctu);
     if (window) window->ctu_filtered(ctu);
     const bool tells_final =
         ctu.picture_has_borders ? !ctu.foreign : ctu.ctb_x + 1 == sps_.PicWidthInCtbsY;
-    if (task_ && tells_final) picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+    if (task_ && tells_final) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);
     has_borders |= ctu.foreign != 0;
   }
   if (has_borders) filter_borders(unit);
@@ -192,11 +192,11 @@ void unit_decoder::filter_borders(const decode_unit_t& unit) {
     const CtuContext ctu = context(ts);
     if (!ctu.foreign) continue;
     const uint32_t above = ctu.ctb_addr - sps_.PicWidthInCtbsY;
-    if (ctu.ctb_x > 0) progress.wait(task_, ctu.ctb_addr - 1, CTU_FINAL);
-    if (ctu.ctb_y > 0) progress.wait(task_, above, CTU_FINAL);
-    if (ctu.ctb_x > 0 && ctu.ctb_y > 0) progress.wait(task_, above - 1, CTU_FINAL);
+    if (ctu.ctb_x > 0) progress.wait_ctu_progress(task_, ctu.ctb_addr - 1, kCtuFinal);
+    if (ctu.ctb_y > 0) progress.wait_ctu_progress(task_, above, kCtuFinal);
+    if (ctu.ctb_x > 0 && ctu.ctb_y > 0) progress.wait_ctu_progress(task_, above - 1, kCtuFinal);
     core_.filter().filter_ctu_boundary(ctu);
-    picture_.progress.release(ctu.ctb_addr, CTU_FINAL);
+    picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);
   }
 }
 
@@ -245,11 +245,11 @@ progress_event_t start_condition(const picture_c& picture, const decode_unit_t& 
 
 progress_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit) {
   if (!follows_a_row(picture, unit)) return {};
-  return picture.progress.event(unit.first - 1, CTU_FINAL);
+  return picture.progress.event(unit.first - 1, kCtuFinal);
 }
 
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
   unit_decoder(core, picture, task).run(unit);
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

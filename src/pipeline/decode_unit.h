@@ -3,7 +3,7 @@
 
 #include "pipeline/core.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 enum engine_partitioning : uint8_t {
   partition_slices = 1,  // independent slice segments with their dependent ones
@@ -33,4 +33,4 @@ progress_event_t row_above_finished(const picture_c& picture, const decode_unit_
 // damage, the CTBs up to the next slice get sound records and the picture its error marks.
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

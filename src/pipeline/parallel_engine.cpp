@@ -2,12 +2,12 @@
 
 #include "pipeline/concealment.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 constexpr uint64_t kMaxCtbs = (32768 / 16) * (32768 / 16);
 
-struct parallel_engine::picture_job {
-  explicit picture_job(const CExtAllacator& allocator);
+struct mtp::pipeline_job_t {
+  explicit pipeline_job_t(const CExtAllacator& allocator);
 
   picture_c* picture = nullptr;
   ext_vector<decode_unit_t> units;
@@ -18,14 +18,14 @@ struct parallel_engine::picture_job {
 };
 
 // Decodes and filters a unit.
-class parallel_engine::DecodingTask final : public SwitchingTask {
+class mtp::DecodingTask final : public SwitchingTask {
  public:
-  DecodingTask(parallel_engine& engine, picture_job& job, const decode_unit_t& unit)
+  DecodingTask(mtp& engine, pipeline_job_t& job, const decode_unit_t& unit)
       : engine_(engine), job_(job), unit_(unit) {
     awaited = start_condition(*job.picture, unit);
     order = job.order + unit.first;
     if (engine.max_pictures() > 1) lead = kLead;
-    queue = &engine.pool_.tasks();
+    queue = &engine.pool_.task_queue();
   }
 
   void prepare() override {
@@ -50,42 +50,42 @@ class parallel_engine::DecodingTask final : public SwitchingTask {
  private:
   static constexpr uint32_t kLead = 4;
 
-  parallel_engine& engine_;
-  picture_job& job_;
+  mtp& engine_;
+  pipeline_job_t& job_;
   decode_unit_t unit_;
   core* core_ = nullptr;
 };
 
-parallel_engine::picture_job::picture_job(const CExtAllacator& allocator)
+mtp::pipeline_job_t::pipeline_job_t(const CExtAllacator& allocator)
     : units(StlAllocatorT<decode_unit_t>(allocator)),
       tasks(StlAllocatorT<DecodingTask>(allocator)) {}
 
 // The destructor runs from here on, whatever fails.
-parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
-                                 unsigned thread_count, unsigned max_pictures,
-                                 const processor_set& processors)
-    : parallel_engine(allocator, sink, thread_count, processors) {
+mtp::mtp(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+         unsigned max_pictures, const processor_set& processors)
+    : mtp(allocator, sink, thread_count, processors) {
   jobs_.reserve(max_pictures + 1);
-  while (jobs_.size() <= max_pictures) jobs_.push_back(allocator_.create<picture_job>(allocator_));
+  while (jobs_.size() <= max_pictures)
+    jobs_.push_back(allocator_.create<pipeline_job_t>(allocator_));
 }
 
-parallel_engine::parallel_engine(const CExtAllacator& allocator, picture_sink& sink,
-                                 unsigned thread_count, const processor_set& processors)
+mtp::mtp(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+         const processor_set& processors)
     : allocator_(allocator),
       sink_(sink),
       cores_(allocator),
       work_planes_(allocator),
-      jobs_(StlAllocatorT<picture_job*>(allocator)),
+      jobs_(StlAllocatorT<pipeline_job_t*>(allocator)),
       pool_(allocator, thread_count, processors) {}
 
-parallel_engine::~parallel_engine() {
+mtp::~mtp() {
   wait_idle();
-  for (picture_job* job : jobs_) allocator_.destroy(job);
+  for (pipeline_job_t* job : jobs_) allocator_.destroy(job);
 }
 
-void parallel_engine::submit_picture(picture_c& picture) {
-  picture_job& job = take_job(picture);
-  if (!picture.has_state(PICTURE_NOT_DECODED)) make_tasks(job);
+void mtp::submit_picture(picture_c& picture) {
+  pipeline_job_t& job = take_job(picture);
+  if (!picture.has_state(kPictureNotDecoded)) make_tasks(job);
   {
     const std::lock_guard guard(lock_);
     next_waits_ = in_flight_ > max_pictures();
@@ -95,7 +95,7 @@ void parallel_engine::submit_picture(picture_c& picture) {
 }
 
 // The job may be complete when its last task has been let go.
-void parallel_engine::start(picture_job& job) {
+void mtp::start(pipeline_job_t& job) {
   if (job.tasks.empty()) return complete(job);
   job.tasks_left.store(static_cast<uint32_t>(job.tasks.size()), std::memory_order_relaxed);
   for (DecodingTask& task : job.tasks) task.proceed();
@@ -103,7 +103,7 @@ void parallel_engine::start(picture_job& job) {
 
 // A few pictures in many units keep the workers as busy as many pictures in one piece; more would
 // only take memory and crowd the caches.
-bool parallel_engine::has_room() const {
+bool mtp::has_room() const {
   constexpr size_t kTasksOfWorker = 10;
   size_t tasks = 0;
   for (unsigned i = 0; i < in_flight_; ++i) tasks += job_at(i).tasks.size();
@@ -111,10 +111,10 @@ bool parallel_engine::has_room() const {
          (in_flight_ < jobs_.size() && tasks < kTasksOfWorker * pool_.thread_count());
 }
 
-parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
+mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [&] { return has_room(); });
-  picture_job& job = job_at(in_flight_);
+  pipeline_job_t& job = job_at(in_flight_);
   set_in_flight(in_flight_ + 1);
   job.picture = &picture;
   job.complete = false;
@@ -122,7 +122,7 @@ parallel_engine::picture_job& parallel_engine::take_job(picture_c& picture) {
   return job;
 }
 
-void parallel_engine::make_tasks(picture_job& job) {
+void mtp::make_tasks(pipeline_job_t& job) {
   picture_c& picture = *job.picture;
   try {
     job.units.clear();
@@ -140,7 +140,7 @@ void parallel_engine::make_tasks(picture_job& job) {
 
 // The one way out for every picture. Hands over those that are complete, in decoding order. One
 // thread does so at a time; what completes meanwhile is seen by it when it looks again.
-void parallel_engine::complete(picture_job& done) {
+void mtp::complete(pipeline_job_t& done) {
   done.picture->progress.finish();
   work_planes_.give_back(*done.picture);
   std::unique_lock guard(lock_);
@@ -156,7 +156,7 @@ void parallel_engine::complete(picture_job& done) {
     set_in_flight(in_flight_ - 1);
     ++finished_;
     if (std::exchange(next_waits_, false)) {
-      picture_job& next = job_at(in_flight_ - 1);
+      pipeline_job_t& next = job_at(in_flight_ - 1);
       guard.unlock();
       start(next);
       guard.lock();
@@ -169,17 +169,17 @@ void parallel_engine::complete(picture_job& done) {
 
 // Idle workers are worth keeping awake only while a further picture waits: a host that feeds at the
 // pace of playback gains nothing from it, and pays with processor time.
-void parallel_engine::set_in_flight(unsigned count) {
+void mtp::set_in_flight(unsigned count) {
   in_flight_ = count;
-  pool_.tasks().set_work_is_near(count > 1);
+  pool_.task_queue().set_work_is_near(count > 1);
 }
 
-void parallel_engine::wait_idle() {
+void mtp::wait_idle() {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [&] { return in_flight_ == 0 && !finalising_; });
 }
 
-bool parallel_engine::wait_picture() {
+bool mtp::wait_picture() {
   std::unique_lock guard(lock_);
   if (in_flight_ == 0 && finished_ == finished_seen_) return false;
   changed_.wait(guard, [&] { return finished_ != finished_seen_; });
@@ -187,4 +187,4 @@ bool parallel_engine::wait_picture() {
   return true;
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

@@ -5,14 +5,14 @@
 #include "pipeline/work_planes.h"
 #include "tasks/shared_thread_pool.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 // Decodes the units of one or several pictures on a pool of threads.
-class parallel_engine final : public queue {
+class mtp final : public queue {
  public:
-  parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
-                  unsigned max_pictures, const processor_set& processors);
-  ~parallel_engine() override;
+  mtp(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+      unsigned max_pictures, const processor_set& processors);
+  ~mtp() override;
 
   bool has_workers() const { return pool_.thread_count() > 0; }
 
@@ -22,18 +22,18 @@ class parallel_engine final : public queue {
   SharedThreadPool* get_thread_pool() override { return &pool_; }
 
  private:
-  struct picture_job;
+  struct pipeline_job_t;
   class DecodingTask;
 
-  parallel_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
-                  const processor_set& processors);
+  mtp(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
+      const processor_set& processors);
   size_t max_pictures() const { return jobs_.size() - 1; }
-  picture_job& job_at(unsigned i) const { return *jobs_[(first_ + i) % jobs_.size()]; }
+  pipeline_job_t& job_at(unsigned i) const { return *jobs_[(first_ + i) % jobs_.size()]; }
   bool has_room() const;
-  picture_job& take_job(picture_c& picture);
-  void make_tasks(picture_job& job);
-  void start(picture_job& job);
-  void complete(picture_job& job);
+  pipeline_job_t& take_job(picture_c& picture);
+  void make_tasks(pipeline_job_t& job);
+  void start(pipeline_job_t& job);
+  void complete(pipeline_job_t& job);
   void set_in_flight(unsigned count);
 
   CExtAllacator allocator_;
@@ -46,7 +46,7 @@ class parallel_engine final : public queue {
   std::condition_variable changed_;
   // A ring in decoding order. It has room for one more than may be decoded at once: whoever
   // finishes a picture starts that one, and no worker has to wait for the host's thread to wake up.
-  ext_vector<picture_job*> jobs_;
+  ext_vector<pipeline_job_t*> jobs_;
   bool next_waits_ = false;
   unsigned first_ = 0;
   unsigned in_flight_ = 0;
@@ -57,4 +57,4 @@ class parallel_engine final : public queue {
   SharedThreadPool pool_;  // goes first, with its threads
 };
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

@@ -2,9 +2,10 @@
 // Engines decode the pictures that the parser hands over.
 
 #include "picture/picture.h"
+#include "platform/namespaces.h"
 #include "tasks/shared_thread_pool.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 // Told about finished pictures one at a time, in decoding order, on whichever thread finished them.
 class picture_sink {
@@ -34,4 +35,4 @@ class queue {
 queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
                      unsigned max_pictures, const processor_set& processors);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

@@ -2,7 +2,7 @@
 
 #include "platform/processor_hints.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 namespace {
 
 template <void prefetch(const void*)>
@@ -46,4 +46,4 @@ void prefetch_records_above(const CtuContext& ctu) {
   prefetch_bytes<prefetch_for_reading>(tree.edges + above + 1, sizeof(deblock_edge_info_t));
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

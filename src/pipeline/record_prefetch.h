@@ -3,12 +3,13 @@
 // sooner all at once than line by line as decoding gets to it.
 
 #include "picture/ctu_context.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 // The places that the CTU, and the next one, will write.
 void prefetch_own_records(const CtuContext& ctu);
 // What it will read of the wavefront row above, which has decoded the CTU to the right.
 void prefetch_records_above(const CtuContext& ctu);
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

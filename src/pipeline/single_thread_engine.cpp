@@ -2,16 +2,16 @@
 
 #include "pipeline/concealment.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
-single_thread_engine::single_thread_engine(const CExtAllacator& allocator, picture_sink& sink)
+stp::stp(const CExtAllacator& allocator, picture_sink& sink)
     : sink_(sink),
       core_(allocator),
       work_planes_(allocator),
       units_(StlAllocatorT<decode_unit_t>(allocator)) {}
 
-void single_thread_engine::submit_picture(picture_c& picture) {
-  if (!picture.has_state(PICTURE_NOT_DECODED)) {
+void stp::submit_picture(picture_c& picture) {
+  if (!picture.has_state(kPictureNotDecoded)) {
     try {
       core_.prepare(*picture.sps);
       work_planes_.take(picture, tiles_of(*picture.pps).columns == 1);
@@ -26,4 +26,4 @@ void single_thread_engine::submit_picture(picture_c& picture) {
   sink_.picture_finished(picture);
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

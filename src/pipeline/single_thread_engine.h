@@ -4,12 +4,12 @@
 #include "pipeline/queue.h"
 #include "pipeline/work_planes.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 // Decodes on the thread that submits: a picture is done when submit_picture returns.
-class single_thread_engine final : public queue {
+class stp final : public queue {
  public:
-  single_thread_engine(const CExtAllacator& allocator, picture_sink& sink);
+  stp(const CExtAllacator& allocator, picture_sink& sink);
   void submit_picture(picture_c& picture) override;
   void wait_idle() override {}
   bool wait_picture() override { return false; }
@@ -22,4 +22,4 @@ class single_thread_engine final : public queue {
   ext_vector<decode_unit_t> units_;
 };
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

@@ -4,7 +4,7 @@
 
 #include "pipeline/work_window.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 struct work_planes::entry {
   explicit entry(const CExtAllacator& allocator) : planes(allocator) {}
@@ -69,4 +69,4 @@ void work_planes::give_back(picture_c& picture) noexcept {
   picture.work_place = in_place_t{};
 }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

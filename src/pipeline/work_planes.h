@@ -4,8 +4,9 @@
 #include <mutex>
 
 #include "picture/picture.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 class work_planes {
  public:
@@ -27,4 +28,4 @@ class work_planes {
   ext_vector<entry*> entries_;
 };
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

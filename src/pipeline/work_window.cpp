@@ -6,7 +6,7 @@
 #include "picture/rect.h"
 #include "platform/processor_hints.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 namespace {
 
 // Sizes and positions are in luma samples.
@@ -74,18 +74,18 @@ uint8_t* stored(const picture_c& picture, const lines_t& lines, int column) {
   return picture.window_lines.data() + (column * kAbove + kAbove + lines.top) * line_bytes(picture);
 }
 
-enum direction { FROM_ABOVE, TO_BELOW };
+enum direction { kFromAbove, kToBelow };
 
 template <direction D>
 void pass(const CtuContext& ctu, const lines_t& lines, int column) {
   const int size = ctu.sps.CtbSizeY;
   const rect_t block = {column * size + lines.left,
-                        ctu.luma_y + (D == TO_BELOW ? size : 0) + lines.top, size, lines.count};
+                        ctu.luma_y + (D == kToBelow ? size : 0) + lines.top, size, lines.count};
   uint8_t* place = stored(ctu.picture, lines, column);
   for (unsigned plane = 0; plane < 3; ++plane) {
     const rows_t rows = rows_of(ctu, plane, block);
     const rows_t packed = {place, rows.bytes, rows.count, rows.bytes};
-    D == FROM_ABOVE ? copy_rows(rows, packed) : copy_rows(packed, rows);
+    D == kFromAbove ? copy_rows(rows, packed) : copy_rows(packed, rows);
     place += rows.count * rows.bytes;
   }
 }
@@ -148,7 +148,7 @@ void work_window::move_to(CtuContext& ctu) {
     left_ += columns;
     set_planes();
   }
-  if (ctu.ctb_x == 0 && ctu.ctb_y > 0) pass<FROM_ABOVE>(ctu, kUnfiltered, 0);
+  if (ctu.ctb_x == 0 && ctu.ctb_y > 0) pass<kFromAbove>(ctu, kUnfiltered, 0);
 }
 
 void work_window::take_above_right(const CtuContext& ctu) {
@@ -157,15 +157,15 @@ void work_window::take_above_right(const CtuContext& ctu) {
     prefetch(ctu, kDeblocked, ctu.ctb_x);
   }
   if (ctu.ctb_y > 0 && ctu.ctb_x + 1 < ctu.sps.PicWidthInCtbsY) {
-    pass<FROM_ABOVE>(ctu, kUnfiltered, ctu.ctb_x + 1);
+    pass<kFromAbove>(ctu, kUnfiltered, ctu.ctb_x + 1);
   }
 }
 
 void work_window::ctu_decoded(const CtuContext& ctu) {
-  pass<TO_BELOW>(ctu, kUnfiltered, ctu.ctb_x);
-  if (ctu.ctb_y > 0) pass_deblocked<FROM_ABOVE>(ctu);
+  pass<kToBelow>(ctu, kUnfiltered, ctu.ctb_x);
+  if (ctu.ctb_y > 0) pass_deblocked<kFromAbove>(ctu);
 }
 
-void work_window::ctu_filtered(const CtuContext& ctu) { pass_deblocked<TO_BELOW>(ctu); }
+void work_window::ctu_filtered(const CtuContext& ctu) { pass_deblocked<kToBelow>(ctu); }
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

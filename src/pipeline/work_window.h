@@ -7,8 +7,9 @@
 // of a column lie together, so that few cache lines pass between processors.
 
 #include "picture/ctu_context.h"
+#include "platform/namespaces.h"
 
-namespace dec_hevc_core {
+namespace hevc::decoder::pipeline {
 
 class work_window {
  public:
@@ -30,4 +31,4 @@ class work_window {
   int left_ = 0;  // the picture's luma column at the window's left edge
 };
 
-}  // namespace dec_hevc_core
+}  // namespace hevc::decoder::pipeline

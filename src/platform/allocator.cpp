@@ -74,7 +74,7 @@ void* CExtAllacator::alloc(size_t size, size_t alignment) const {
   return block;
 }
 
-void CExtAllacator::free(void* block) const noexcept {
+void CExtAllacator::free_object(void* block) const noexcept {
   if (!block) return;
   const std::unique_lock turn = take_turn();
   auto* const bytes = static_cast<uint8_t*>(block);
@@ -85,12 +85,12 @@ void aligned_buffer_c::reserve(size_t size, size_t keep) {
   if (size <= capacity_) return;
   auto* const data = static_cast<uint8_t*>(source_.alloc(size, kCacheLine));
   if (keep) std::memcpy(data, data_, keep);
-  source_.free(std::exchange(data_, data));
+  source_.free_object(std::exchange(data_, data));
   capacity_ = size;
 }
 
 void aligned_buffer_c::release() noexcept {
-  source_.free(std::exchange(data_, nullptr));
+  source_.free_object(std::exchange(data_, nullptr));
   capacity_ = 0;
 }
 

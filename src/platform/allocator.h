@@ -28,7 +28,7 @@ class CExtAllacator {
   int32_t node() const { return node_; }
   // Throws std::bad_alloc. The alignment, of 128 at most, holds whatever the host's is.
   void* alloc(size_t size, size_t alignment = alignof(std::max_align_t)) const;
-  void free(void* block) const noexcept;
+  void free_object(void* block) const noexcept;
 
   template <class T, class... Args>
   T* create(Args&&... args) const {
@@ -36,7 +36,7 @@ class CExtAllacator {
     try {
       return new (block) T(std::forward<Args>(args)...);
     } catch (...) {
-      free(block);
+      free_object(block);
       throw;
     }
   }
@@ -48,7 +48,7 @@ class CExtAllacator {
     void* block = object;
     if constexpr (std::is_polymorphic_v<T>) block = dynamic_cast<void*>(object);
     object->~T();
-    self.free(block);
+    self.free_object(block);
   }
 
  private:
@@ -73,7 +73,7 @@ class StlAllocatorT {
     if (n > std::numeric_limits<size_t>::max() / sizeof(T)) throw std::bad_alloc();
     return static_cast<T*>(source_.alloc(n * sizeof(T)));
   }
-  void deallocate(T* block, size_t) noexcept { source_.free(block); }
+  void deallocate(T* block, size_t) noexcept { source_.free_object(block); }
   const CExtAllacator& source() const { return source_; }
   // Blocks may be freed by any copy of the same stream's allocator.
   template <class U>

@@ -13,7 +13,7 @@ struct cpuid_result {
   uint32_t eax = 0, ebx = 0, ecx = 0, edx = 0;  // zeros for a leaf that the processor lacks
 };
 
-cpuid_result cpuid(uint32_t leaf) {
+cpuid_result cpuid_query(uint32_t leaf) {
   cpuid_result r;
   __get_cpuid_count(leaf, 0, &r.eax, &r.ebx, &r.ecx, &r.edx);
   return r;
@@ -29,8 +29,8 @@ bool ymm_state_enabled(const cpuid_result& leaf1) {
 }
 
 uint32_t read_features() {
-  const cpuid_result vendor = cpuid(0), leaf1 = cpuid(1), leaf7 = cpuid(7);
-  const cpuid_result extended = cpuid(0x80000001);
+  const cpuid_result vendor = cpuid_query(0), leaf1 = cpuid_query(1), leaf7 = cpuid_query(7);
+  const cpuid_result extended = cpuid_query(0x80000001);
   const bool amd = vendor.ebx == signature_AMD_ebx && vendor.edx == signature_AMD_edx &&
                    vendor.ecx == signature_AMD_ecx;
   const bool avx = (leaf1.ecx >> 28 & 1) && ymm_state_enabled(leaf1);

@@ -5,37 +5,33 @@
 namespace dec_hevc_core {
 
 enum nal_unit_type : uint8_t {
-  NAL_RADL_N = 6,
-  NAL_RADL_R = 7,
-  NAL_RASL_N = 8,
-  NAL_RASL_R = 9,
-  NAL_BLA_W_LP = 16,
-  NAL_BLA_N_LP = 18,
-  NAL_IDR_W_RADL = 19,
-  NAL_IDR_N_LP = 20,
-  NAL_CRA = 21,
-  NAL_RSV_IRAP_23 = 23,
-  NAL_VPS = 32,
-  NAL_SPS = 33,
-  NAL_PPS = 34,
-  NAL_AUD = 35,
-  NAL_EOS = 36,
-  NAL_EOB = 37,
-  NAL_FILLER = 38,
-  NAL_PREFIX_SEI = 39,
-  NAL_SUFFIX_SEI = 40,
+  kNalRadlN = 6,
+  kNalRadlR = 7,
+  kNalRaslN = 8,
+  kNalRaslR = 9,
+  kNalBlaWLp = 16,
+  kNalBlaNLp = 18,
+  kNalIdrWRadl = 19,
+  kNalIdrNLp = 20,
+  kNalCra = 21,
+  kNalRsvIrap23 = 23,
+  kNalVps = 32,
+  kNalSps = 33,
+  kNalPps = 34,
+  kNalAud = 35,
+  kNalEos = 36,
+  kNalEob = 37,
+  kNalFiller = 38,
+  kNalPrefixSei = 39,
+  kNalSuffixSei = 40,
 };
 
-inline bool is_slice(unsigned type) {
-  return type < 10 || (type >= NAL_BLA_W_LP && type <= NAL_CRA);
-}
-inline bool is_irap(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_RSV_IRAP_23; }
-inline bool is_bla(unsigned type) { return type >= NAL_BLA_W_LP && type <= NAL_BLA_N_LP; }
-inline bool is_idr(unsigned type) { return type == NAL_IDR_W_RADL || type == NAL_IDR_N_LP; }
-inline bool is_radl(unsigned type) { return type == NAL_RADL_N || type == NAL_RADL_R; }
-inline bool is_rasl(unsigned type) { return type == NAL_RASL_N || type == NAL_RASL_R; }
-inline bool is_sub_layer_non_reference(unsigned type) {
-  return type <= NAL_RASL_N && type % 2 == 0;
-}
+inline bool is_slice(unsigned type) { return type < 10 || (type >= kNalBlaWLp && type <= kNalCra); }
+inline bool is_irap(unsigned type) { return type >= kNalBlaWLp && type <= kNalRsvIrap23; }
+inline bool is_bla(unsigned type) { return type >= kNalBlaWLp && type <= kNalBlaNLp; }
+inline bool is_idr(unsigned type) { return type == kNalIdrWRadl || type == kNalIdrNLp; }
+inline bool is_radl(unsigned type) { return type == kNalRadlN || type == kNalRadlR; }
+inline bool is_rasl(unsigned type) { return type == kNalRaslN || type == kNalRaslR; }
+inline bool is_sub_layer_non_reference(unsigned type) { return type <= kNalRaslN && type % 2 == 0; }
 
 }  // namespace dec_hevc_core

@@ -54,7 +54,7 @@ bool hevc_sei_messages_c::get(sei_list_t& list) const {
   return true;
 }
 
-bool read_sei_message(sei_message_t& message, bit_reader_t& reader) {
+bool parse_sei_message(sei_message_t& message, bit_reader_t& reader) {
   if (!reader.more_rbsp_data()) return false;
   const uint8_t* const start = reader.data() + reader.byte_position();
   const uint8_t* const end = reader.data() + reader.size();

@@ -27,14 +27,14 @@ class hevc_sei_messages_c {
 // Reads the next message of an SEI NAL unit, whose reader stands behind the NAL unit header or the
 // last message. The payload lies in the NAL unit and ends there at the latest. False when there is
 // no further message.
-bool read_sei_message(sei_message_t& message, bit_reader_t& reader);
+bool parse_sei_message(sei_message_t& message, bit_reader_t& reader);
 
 // Keeps all messages of an SEI NAL unit. `appended` is called with each one, as the store holds it,
 // before the next is read.
 template <class Callback>
 void parse_sei_messages(hevc_sei_messages_c& store, bit_reader_t& reader, Callback&& appended) {
   sei_message_t message;
-  while (read_sei_message(message, reader)) {
+  while (parse_sei_message(message, reader)) {
     appended(store.append(message.payloadType, message.payload, message.payloadSize));
   }
 }

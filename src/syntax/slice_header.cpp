@@ -26,7 +26,7 @@ constexpr range_t offset_len_minus1{0, 31};
 bool anchors_order_count(const nal_header_t& nal) {
   const unsigned type = nal.nal_unit_type;
   if (nal.TemporalId != 0) return false;
-  return is_irap(type) || (type % 2 == 1 && type != NAL_RADL_R && type != NAL_RASL_R);
+  return is_irap(type) || (type % 2 == 1 && type != kNalRadlR && type != kNalRaslR);
 }
 
 active_parameter_sets_t activate(unsigned pps_id, vps_history_t& vps_store,
@@ -138,7 +138,7 @@ void parse_picture_order(slice_segment_header_t& header, const sps_t& sps, bool 
   if (is_idr(nal_unit_type)) return;
   header.slice_pic_order_cnt_lsb = reader.read_bits(sps.log2_max_pic_order_cnt_lsb);
   const bool starts_sequence =
-      is_bla(nal_unit_type) || (nal_unit_type == NAL_CRA && first_after_start);
+      is_bla(nal_unit_type) || (nal_unit_type == kNalCra && first_after_start);
   header.PicOrderCntVal = starts_sequence
                               ? static_cast<int32_t>(header.slice_pic_order_cnt_lsb)
                               : derive_order_count(header, 1u << sps.log2_max_pic_order_cnt_lsb);

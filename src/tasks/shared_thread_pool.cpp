@@ -104,12 +104,12 @@ void SwitchingTask::proceed() {
 SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count,
                                    const processor_set& processors)
     : allocator_(allocator),
-      tasks_(thread_count <= processors.count()),
+      task_queue_(thread_count <= processors.count()),
       workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
   try {
     while (workers_.size() < thread_count) {
-      processors.bind(workers_.emplace_back([this] { work(); }));
+      processors.bind(workers_.emplace_back([this] { worker_main(); }));
     }
   } catch (const std::exception&) {
     // Fewer threads do the same work.
@@ -117,7 +117,7 @@ SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thre
 }
 
 SharedThreadPool::~SharedThreadPool() {
-  tasks_.stop();
+  task_queue_.stop();
   for (std::thread& worker : workers_) worker.join();
   while (free_contexts_) {
     task_context* const context = free_contexts_;
@@ -128,21 +128,21 @@ SharedThreadPool::~SharedThreadPool() {
 
 void SharedThreadPool::submit(pool_task_t& task) {
   task.done.store(false, std::memory_order_relaxed);
-  thread_count() > 0 ? tasks_.push(task) : run(task);
+  thread_count() > 0 ? task_queue_.push(task) : run(task);
 }
 
 void SharedThreadPool::wait(pool_task_t& task) {
   const auto is_done = [&] { return task.done.load(std::memory_order_acquire); };
   if (is_done()) return;
-  if (tasks_.take_back(task)) return run(task);
-  if (tasks_.spin(kWaitForPlainWork, is_done)) return;
+  if (task_queue_.take_back(task)) return run(task);
+  if (task_queue_.spin(kWaitForPlainWork, is_done)) return;
   std::unique_lock guard(done_lock_);
   done_.wait(guard, is_done);
 }
 
-void SharedThreadPool::work() {
+void SharedThreadPool::worker_main() {
   for (;;) {
-    const TaskQueue::work_t work = tasks_.pop();
+    const TaskQueue::work_t work = task_queue_.pop();
     if (work.task) {
       run(*work.task);
     } else if (work.plain) {

@@ -78,20 +78,20 @@ class SharedThreadPool {
   SharedThreadPool& operator=(const SharedThreadPool&) = delete;
 
   unsigned thread_count() const { return static_cast<unsigned>(workers_.size()); }
-  TaskQueue& tasks() { return tasks_; }
+  TaskQueue& task_queue() { return task_queue_; }
 
   void submit(pool_task_t& task);  // does the work at once when there are no workers
   void wait(pool_task_t& task);    // does the work when no worker has begun with it
 
  private:
-  void work();
+  void worker_main();
   void run(pool_task_t& task);
   void run(SwitchingTask& task);
   bool lend_context(SwitchingTask& task);
   void take_back_context(SwitchingTask& task);
 
   CExtAllacator allocator_;
-  TaskQueue tasks_;
+  TaskQueue task_queue_;
   std::mutex done_lock_;
   std::condition_variable done_;  // a plain task is
   std::mutex contexts_lock_;

@@ -27,12 +27,12 @@ class task_context {
   task_context* next = nullptr;  // in the list of free ones
 
  private:
-  [[noreturn]] void main();
-  static void start(task_context* self) { self->main(); }
+  [[noreturn]] void task_coroutine_main();
+  static void task_coroutine_entry(task_context* self) { self->task_coroutine_main(); }
 
-  void* stack_ = nullptr;  // the mapping: a guard page, then the stack
-  void* stack_pointer_ = nullptr;
-  void* worker_stack_pointer_ = nullptr;
+  void* coroutine_stack_ = nullptr;    // the mapping: a guard page, then the stack
+  void* coroutine_context_ = nullptr;  // the stack pointers of the two, while the other runs
+  void* worker_context_ = nullptr;
   SwitchingTask* task_ = nullptr;
   bool finished_ = false;
 

@@ -101,24 +101,24 @@ task_context::task_context() {
     munmap(mapping, guard + kStackSize);
     throw std::bad_alloc();
   }
-  stack_ = mapping;
+  coroutine_stack_ = mapping;
 
   // As coroutine_switch leaves it: control words, r15 to r12, rbx, rbp, return address.
   auto* top = reinterpret_cast<void**>(static_cast<uint8_t*>(mapping) + guard + kStackSize);
   top -= 2;  // keeps the stack aligned at the call
   *--top = reinterpret_cast<void*>(coroutine_start);
-  *--top = nullptr;                                        // rbp
-  *--top = nullptr;                                        // rbx
-  *--top = this;                                           // r12
-  *--top = reinterpret_cast<void*>(&task_context::start);  // r13
-  *--top = nullptr;                                        // r14
-  *--top = nullptr;                                        // r15
+  *--top = nullptr;                                                       // rbp
+  *--top = nullptr;                                                       // rbx
+  *--top = this;                                                          // r12
+  *--top = reinterpret_cast<void*>(&task_context::task_coroutine_entry);  // r13
+  *--top = nullptr;                                                       // r14
+  *--top = nullptr;                                                       // r15
   uint32_t mxcsr = 0;
   uint16_t x87 = 0;
   asm volatile("stmxcsr %0" : "=m"(mxcsr));
   asm volatile("fnstcw %0" : "=m"(x87));
   *--top = reinterpret_cast<void*>(uint64_t{mxcsr} | uint64_t{x87} << 32);
-  stack_pointer_ = top;
+  coroutine_context_ = top;
 
 #ifdef KQ_TSAN
   sanitizer_.fiber = __tsan_create_fiber(0);
@@ -129,21 +129,21 @@ task_context::~task_context() {
 #ifdef KQ_TSAN
   __tsan_destroy_fiber(sanitizer_.fiber);
 #endif
-  munmap(stack_, page_size() + kStackSize);
+  munmap(coroutine_stack_, page_size() + kStackSize);
 }
 
 bool task_context::enter(SwitchingTask& task) {
   task_ = &task;
 #ifdef KQ_ASAN
   void* fake_stack = nullptr;
-  __sanitizer_start_switch_fiber(&fake_stack, static_cast<uint8_t*>(stack_) + page_size(),
+  __sanitizer_start_switch_fiber(&fake_stack, static_cast<uint8_t*>(coroutine_stack_) + page_size(),
                                  kStackSize);
 #endif
 #ifdef KQ_TSAN
   sanitizer_.worker_fiber = __tsan_get_current_fiber();
   __tsan_switch_to_fiber(sanitizer_.fiber, 0);
 #endif
-  coroutine_switch(&worker_stack_pointer_, stack_pointer_);
+  coroutine_switch(&worker_context_, coroutine_context_);
 #ifdef KQ_ASAN
   __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
 #endif
@@ -158,14 +158,14 @@ void task_context::leave() {
 #ifdef KQ_TSAN
   __tsan_switch_to_fiber(sanitizer_.worker_fiber, 0);
 #endif
-  coroutine_switch(&stack_pointer_, worker_stack_pointer_);
+  coroutine_switch(&coroutine_context_, worker_context_);
 #ifdef KQ_ASAN
   __sanitizer_finish_switch_fiber(sanitizer_.fake_stack, &sanitizer_.worker_stack,
                                   &sanitizer_.worker_stack_size);
 #endif
 }
 
-void task_context::main() {
+void task_context::task_coroutine_main() {
 #ifdef KQ_ASAN
   __sanitizer_finish_switch_fiber(nullptr, &sanitizer_.worker_stack, &sanitizer_.worker_stack_size);
 #endif

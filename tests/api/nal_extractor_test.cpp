@@ -59,7 +59,7 @@ std::vector<nal_unit> feed(nal_extractor_t& extractor, const bytes& piece) {
   std::vector<nal_unit> units;
   const uint8_t* cursor = piece.data();
   const uint8_t* end = cursor + piece.size();
-  while (extractor.feed(cursor, end)) units.push_back(take(extractor));
+  while (extractor.extract_nal_unit(cursor, end)) units.push_back(take(extractor));
   EXPECT_EQ(cursor, end);
   return units;
 }
@@ -152,8 +152,8 @@ TEST(nal_extractor, without_memory_the_nal_unit_is_lost_and_the_next_one_is_whol
     const bytes stream = {0, 0, 1, 0x40, 1, 0, 0, 3, 1, 0, 0, 1, 0x42, 2, 0, 0, 1};
     const uint8_t* cursor = stream.data();
     const uint8_t* end = cursor + stream.size();
-    EXPECT_THROW(extractor.feed(cursor, end), std::bad_alloc);
-    ASSERT_TRUE(extractor.feed(cursor, end));
+    EXPECT_THROW(extractor.extract_nal_unit(cursor, end), std::bad_alloc);
+    ASSERT_TRUE(extractor.extract_nal_unit(cursor, end));
     EXPECT_EQ(take(extractor), (nal_unit{{0x42, 2}, {}}));
   }
 }

@@ -17,7 +17,7 @@ class user_data : public testing::Test {
   std::string attach(unsigned ring, uint64_t nal_position, bool is_b = false) {
     user_data_t slots[2];
     slots[0].size = slots[1].size = 77;  // left over from an older picture
-    queues.attach(slots, is_b, nal_position);
+    queues.attach_user_data(slots, is_b, nal_position);
     return {reinterpret_cast<const char*>(slots[ring].data), slots[ring].size};
   }
 
@@ -120,7 +120,7 @@ TEST_F(user_data, a_picture_that_is_left_out_takes_its_items_along) {
   push(1, keyed("1", "b"), 10);
   push(0, "second", 30);
   push(1, keyed("2", "c"), 30);
-  queues.attach(nullptr, true, 20);
+  queues.attach_user_data(nullptr, true, 20);
   push(0, "third", 50);
   EXPECT_EQ(attach(0, 40), "second");
   EXPECT_EQ(attach(0, 60), "third");

@@ -286,7 +286,7 @@ TEST(HeaderReader, GetsTheDerivedFieldsOnceASliceHasUsedTheParameterSets) {
   // The PPS's lists outlive the SPS that they come from.
   const scaling_list_t lists = sps->scaling_list;
   host.control(CTRL_RESET);
-  host.feed(join({split(test_stream("wp_p_ldp_flash"))[1], nal_unit(NAL_FILLER, "\x80")}));
+  host.feed(join({split(test_stream("wp_p_ldp_flash"))[1], nal_unit(kNalFiller, "\x80")}));
   ASSERT_FALSE(sps->scaling_list_enabled_flag);
   EXPECT_EQ(std::memcmp(pps->scaling_factor, lists.list, sizeof lists.list), 0);
 }

@@ -143,7 +143,7 @@ TEST(DamagedStreamMemory, DoesNotGrowWithTheStream) {
     std::string bytes;
   } cases[] = {
       {"messages for a picture that never starts",
-       repeat({nal_unit(NAL_PREFIX_SEI, small_sei)}, 1'000'000)},
+       repeat({nal_unit(kNalPrefixSei, small_sei)}, 1'000'000)},
       {"slices larger than their pictures", join(huge_slices)},
       {"parameter sets", repeat({units.begin(), first_slice}, 100'000)},
       {"slice headers", repeat({{first_slice->bytes.substr(0, 4)}}, 2'000'000)},

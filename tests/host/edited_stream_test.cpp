@@ -26,7 +26,7 @@ NalUnits with_extra(const NalUnits& units, const std::function<NalUnits(const Na
 std::string repeat_sps(const NalUnits& units) {
   NalUnits sps;
   return join(with_extra(units, [&](const NalUnit& unit) {
-    if (unit.type() == NAL_SPS) sps = {unit};
+    if (unit.type() == kNalSps) sps = {unit};
     return unit.starts_picture() ? sps : NalUnits{};
   }));
 }
@@ -54,7 +54,7 @@ std::string add_layer(const NalUnits& units) {
 
 std::string add_filler(const NalUnits& units) {
   return std::string(5, '\0') + join(with_extra(units, [](const NalUnit&) {
-           return NalUnits{nal_unit(NAL_FILLER, std::string(100, '\xFF') + '\x80')};
+           return NalUnits{nal_unit(kNalFiller, std::string(100, '\xFF') + '\x80')};
          }));
 }
 
@@ -140,9 +140,9 @@ TEST(EndOfSequence, TakesTheSkippedLeadingPicturesOfTheNextCra) {
     NalUnits edited = units;
     int left = test.cra;
     const auto cra = std::find_if(edited.begin(), edited.end(), [&](const NalUnit& unit) {
-      return unit.type() == NAL_CRA && left-- == 0;
+      return unit.type() == kNalCra && left-- == 0;
     });
-    edited.insert(cra, nal_unit(NAL_EOS, ""));
+    edited.insert(cra, nal_unit(kNalEos, ""));
     std::vector<OutputPicture> expected;
     std::copy_if(
         all.begin(), all.end(), std::back_inserter(expected), [&](const OutputPicture& picture) {

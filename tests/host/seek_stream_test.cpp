@@ -35,7 +35,7 @@ TEST_P(Seek, GivesThePicturesOfAnUninterruptedRun) {
         });
         // What an uninterrupted run gives before, and leading pictures that need it.
         size_t skipped = decode(join({units.begin(), start})).size();
-        if (units[i].type() == NAL_CRA && !is_first) {
+        if (units[i].type() == kNalCra && !is_first) {
           skipped += std::count_if(units.begin() + i, next, [](const NalUnit& unit) {
             return unit.is_rasl() && unit.starts_picture();
           });

@@ -249,7 +249,7 @@ TEST(InterPred, MissingReferenceLeavesTheBlockAndMarksThePicture) {
   const std::vector<int> before = s.block(0, 0, 64, 64);
   s.predict(motion, 16, 16, 16, 16);
   EXPECT_EQ(s.block(0, 0, 64, 64), before);
-  EXPECT_TRUE(s.current.picture.has_state(PICTURE_ERROR));
+  EXPECT_TRUE(s.current.picture.has_state(kPictureError));
 }
 
 TEST(InterPred, IndexBeyondTheListIsASyntaxError) {
@@ -257,7 +257,7 @@ TEST(InterPred, IndexBeyondTheListIsASyntaxError) {
   const std::vector<int> before = s.block(0, 0, 64, 64);
   EXPECT_THROW(s.predict({{{5, 6}, {9, 2}}, {0, 2}}, 16, 16, 16, 16), syntax_error);
   EXPECT_EQ(s.block(0, 0, 64, 64), before);
-  EXPECT_FALSE(s.current.picture.has_state(PICTURE_ERROR));
+  EXPECT_FALSE(s.current.picture.has_state(kPictureError));
 }
 
 }  // namespace

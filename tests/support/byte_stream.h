@@ -19,12 +19,12 @@ struct NalUnit {
 };
 
 enum : unsigned {
-  NAL_CRA = 21,
-  NAL_SPS = 33,
-  NAL_EOS = 36,
-  NAL_FILLER = 38,
-  NAL_PREFIX_SEI = 39,
-  NAL_SUFFIX_SEI = 40
+  kNalCra = 21,
+  kNalSps = 33,
+  kNalEos = 36,
+  kNalFiller = 38,
+  kNalPrefixSei = 39,
+  kNalSuffixSei = 40
 };
 
 inline NalUnit nal_unit(unsigned type, std::string_view payload, unsigned layer = 0) {
@@ -58,8 +58,8 @@ inline std::string join(const std::vector<NalUnit>& units) {
 // `first` is the index of the NAL unit that starts a picture; the result is where its access unit
 // begins.
 inline size_t access_unit_start(const std::vector<NalUnit>& units, size_t first) {
-  while (first > 0 && units[first - 1].type() >= 32 && units[first - 1].type() != NAL_SUFFIX_SEI &&
-         units[first - 1].type() != NAL_EOS && units[first - 1].type() != NAL_EOS + 1) {
+  while (first > 0 && units[first - 1].type() >= 32 && units[first - 1].type() != kNalSuffixSei &&
+         units[first - 1].type() != kNalEos && units[first - 1].type() != kNalEos + 1) {
     --first;
   }
   return first;

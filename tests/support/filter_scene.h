@@ -41,7 +41,7 @@ class FilterScene {
     picture = std::make_unique<picture_c>(allocator_, uint8_t{0});
     picture->sps = &sps;
     picture->pps = &pps;
-    picture->allocate(sps);
+    picture->alloc_planes(sps);
     picture->deblocking_on = true;
     picture->sao_on = options.sao;
     if (options.sao) {

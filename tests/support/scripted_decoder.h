@@ -7,15 +7,15 @@
 #include <string>
 #include <vector>
 
-#include "api/decoder.h"
+#include "api/decoder_interface.h"
 #include "picture/picture.h"
 
 namespace dec_hevc_core {
 
-class scripted_decoder final : public decoder_c {
+class scripted_decoder final : public i_dec_hevc {
  public:
-  static decoder_c* create(const CExtAllacator& allocator, kq_resource_function_t resources,
-                           const decoder_settings_t& settings, i_dec_callbacks& callbacks) {
+  static i_dec_hevc* create(const CExtAllacator& allocator, kq_resource_function_t resources,
+                            const decoder_settings_t& settings, i_dec_callbacks& callbacks) {
     current = allocator.create<scripted_decoder>(allocator, resources, settings, callbacks);
     return current;
   }

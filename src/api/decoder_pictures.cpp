@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "api/stream_decoder.h"
+#include "api/decoder.h"
 #include "pipeline/decode_unit.h"
 #include "syntax/cabac.h"
 
@@ -9,11 +9,11 @@ namespace dec_hevc_core {
 namespace {
 
 enum skip_mode : uint8_t {
-  SKIP_B = 1,
-  SKIP_P_AND_B = 2,
-  SKIP_ALL = 3,
-  SKIP_NON_REFERENCE = 4,
-  SKIP_BY_INTERVAL = 5,
+  kSkipB = 1,
+  kSkipPAndB = 2,
+  kSkipAll = 3,
+  kSkipNonReference = 4,
+  kSkipByInterval = 5,
 };
 
 unsigned highest_layer(const sps_t& sps, const decoder_settings_t& settings) {
@@ -29,21 +29,35 @@ bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == 1 || (mode == 2 && !picture.info.non_reference);
 }
 
+// Nothing can be predicted from a picture that isn't decoded.
+bool check_reference_pictures(const Segments& segments) {
+  for (unsigned i = 0; i < segments.count(); ++i) {
+    const Segment& segment = segments[i];
+    for (unsigned list = 0; list < 2; ++list) {
+      for (unsigned k = 0; k < segment.num_ref_idx[list]; ++k) {
+        const picture_c* reference = segment.RefPicList[list][k];
+        if (reference && reference->has_state(kPictureNotDecoded)) return false;
+      }
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
-unsigned stream_decoder::worker_count() const {
+unsigned decoder_c::worker_count() const {
   if (settings_.threading_mode == 0) return 0;
   return settings_.thread_count ? settings_.thread_count : processors_.count();
 }
 
 // Each picture lags a little behind those that it is predicted from, and the buffer takes them only
 // in order: it needs many more of them than threads to keep these busy.
-unsigned stream_decoder::pictures_at_once() const {
+unsigned decoder_c::pictures_at_once() const {
   const unsigned threads = worker_count();
   return several_pictures_at_once(settings_) ? threads + std::min(2 * threads, 16u) : 1;
 }
 
-void stream_decoder::process_slice_segment(bit_reader_t& reader) {
+void decoder_c::process_slice_segment(bit_reader_t& reader) {
   slice_parse_context_t context;
   // The further segments of a picture that has none yet go nowhere.
   const bool current_is_refused = current_ && current_->segments.count() == 0;
@@ -76,10 +90,10 @@ void stream_decoder::process_slice_segment(bit_reader_t& reader) {
 
 // A picture whose first segment is refused goes its way without any, so that a host that counts
 // pictures stays in step. It has the parameter sets of the picture before; without one, it is lost.
-void stream_decoder::start_refused_picture() {
+void decoder_c::start_refused_picture() {
   stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   // The host's data for this picture must not go to the next.
-  user_data_.attach(nullptr, true, nal_position_);
+  user_data_.attach_user_data(nullptr, true, nal_position_);
   picture_c* const predecessor = current_;
   const picture_c* const before =
       predecessor || next_is_first_ ? predecessor : dpb_.latest_reference();
@@ -94,25 +108,25 @@ void stream_decoder::start_refused_picture() {
 }
 
 // The access unit's picture can't be started. Whatever else came for it must not go to another.
-void stream_decoder::lose_picture() {
+void decoder_c::lose_picture() {
   picture_lost_ = true;
   if (next_) next_->sei.clear();
   lose_sequence();
 }
 
-void stream_decoder::lose_sequence() {
+void decoder_c::lose_sequence() {
   if (!starts_sequence()) return;
   sequence_lost_ = true;
   header_.prevTid0Pic = 0;
 }
 
-bool stream_decoder::starts_sequence() const {
+bool decoder_c::starts_sequence() const {
   const unsigned type = nal_header_.nal_unit_type;
-  return is_irap(type) && (type != NAL_CRA || next_is_first_);
+  return is_irap(type) && (type != kNalCra || next_is_first_);
 }
 
 // Makes the prepared picture the current one and hands its predecessor to the engine.
-void stream_decoder::start_picture(const active_parameter_sets_t& active) {
+void decoder_c::start_picture(const active_parameter_sets_t& active) {
   if (!next_) throw std::bad_alloc();
   picture_c& picture = *next_;
   picture.bind(*active.vps, *active.sps, *active.pps);
@@ -120,51 +134,51 @@ void stream_decoder::start_picture(const active_parameter_sets_t& active) {
   static constexpr uint32_t kPictureType[] = {2, 1, 0};  // of B, P and I slices
   picture.info.picture_type = kPictureType[header_.slice_type];
 
-  if (!header_.pic_output_flag) picture.set_state(PICTURE_NOT_OUTPUT);
+  if (!header_.pic_output_flag) picture.set_state(kPictureNotOutput);
   const unsigned type = nal_header_.nal_unit_type;
   // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
   // Otherwise their own IRAP picture never arrived.
   if (is_radl(type) && trailing_pictures_ > 1) sequence_lost_ = true;
   if (starts_sequence()) {
-    const bool outputs_prior = type != NAL_CRA && !header_.no_output_of_prior_pics_flag;
-    picture.set_state(PICTURE_NO_RASL_OUTPUT |
-                      (outputs_prior ? PICTURE_OUTPUTS_PRIOR : PICTURE_NO_OUTPUT_OF_PRIOR));
+    const bool outputs_prior = type != kNalCra && !header_.no_output_of_prior_pics_flag;
+    picture.set_state(kPictureNoRaslOutput |
+                      (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
   } else if (sequence_lost_) {
     // Older pictures may have the order counts of those that this one refers to.
-    picture.set_state(PICTURE_NO_RASL_OUTPUT | PICTURE_OUTPUTS_PRIOR);
+    picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
   if (active.sps->chroma_format_idc != 1) {
-    picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
     stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   }
 
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
   if (predecessor) finish_picture(&picture);
-  dpb_.start_references(picture, header_);
+  dpb_.apply_rps(picture, header_);
   make_next_current();
   if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
-  trailing_pictures_ += type < NAL_RADL_N;
+  trailing_pictures_ += type < kNalRadlN;
   next_is_first_ = sequence_lost_ = false;
   if (is_irap(type)) {
     last_irap_.after_discard = std::exchange(after_discard_, false);
-    last_irap_.no_rasl_output = picture.has_state(PICTURE_NO_RASL_OUTPUT);
+    last_irap_.no_rasl_output = picture.has_state(kPictureNoRaslOutput);
     last_irap_.PicOrderCntVal = picture.PicOrderCntVal;
   }
-  user_data_.attach(picture.user_data, header_.slice_type == KQ_SLICE_B, nal_position_);
+  user_data_.attach_user_data(picture.user_data, header_.slice_type == KQ_SLICE_B, nal_position_);
   if (!predecessor) return;
   predecessor->output_rule.has_successor = true;
   predecessor->output_rule.references = static_cast<uint8_t>(dpb_.reference_count());
   submit_picture(*predecessor);
 }
 
-void stream_decoder::make_next_current() {
+void decoder_c::make_next_current() {
   current_ = std::exchange(next_, nullptr);
   ++decode_counter_;
   picture_lost_ = false;
 }
 
-void stream_decoder::add_segment(const bit_reader_t& reader) {
+void decoder_c::add_segment(const bit_reader_t& reader) {
   Segment* const segment = current_ && !picture_lost_
                                ? current_->segments.add_segment(*current_, header_, reader)
                                : nullptr;
@@ -177,27 +191,27 @@ void stream_decoder::add_segment(const bit_reader_t& reader) {
     // It is no damage when decoding has started behind the references.
     const bool is_sound = after_discard_ || is_dropped_rasl(*current_) ||
                           (last_irap_.after_discard && is_rasl(nal_header_.nal_unit_type));
-    current_->set_state(is_sound ? PICTURE_NOT_DECODED : PICTURE_ERROR);
+    current_->set_state(is_sound ? kPictureNotDecoded : kPictureError);
   }
   current_->info.slice_segment[current_->info.num_slice_segments++] = &segment->header;
 }
 
 // Settles what happens to the current picture, and which pictures leave the buffer after it, now
 // that its successor is known.
-void stream_decoder::finish_picture(const picture_c* successor) {
+void decoder_c::finish_picture(const picture_c* successor) {
   picture_c& picture = *current_;
   ++skip_counter_;
   if (picture.segments.count() == 0) {
     skip_counter_ = 0;
-    picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
   } else {
     const unsigned type = picture.segments[0].header.nal_header.nal_unit_type;
     picture.info.non_reference =
         successor && ((picture.sps->sps_max_sub_layers == 1 && is_sub_layer_non_reference(type)) ||
-                      (type == NAL_IDR_W_RADL && nal_header_.nal_unit_type == NAL_IDR_W_RADL));
+                      (type == kNalIdrWRadl && nal_header_.nal_unit_type == kNalIdrWRadl));
     picture.output_rule.takes_a_place =
-        !picture.has_state(PICTURE_NOT_OUTPUT) && !is_dropped_rasl(picture);
-    if (!is_decoded(picture)) picture.set_state(PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+        !picture.has_state(kPictureNotOutput) && !is_dropped_rasl(picture);
+    if (!is_decoded(picture)) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
     dpb_.mark_reference(picture);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
@@ -209,125 +223,115 @@ void stream_decoder::finish_picture(const picture_c* successor) {
   rule.max_reorder = picture.sps->sps_max_num_reorder_pics[layer];
   rule.max_buffering = picture.sps->sps_max_dec_pic_buffering[layer];
   rule.by_order_count = settings_.output_order;
-  rule.successor_drops_prior = successor && successor->has_state(PICTURE_NO_OUTPUT_OF_PRIOR);
-  rule.successor_outputs_prior = successor && successor->has_state(PICTURE_OUTPUTS_PRIOR);
+  rule.successor_drops_prior = successor && successor->has_state(kPictureNoOutputOfPrior);
+  rule.successor_outputs_prior = successor && successor->has_state(kPictureOutputsPrior);
 }
 
-bool stream_decoder::is_dropped_rasl(const picture_c& picture) const {
+bool decoder_c::is_dropped_rasl(const picture_c& picture) const {
   return is_rasl(picture.segments[0].header.nal_header.nal_unit_type) &&
          last_irap_.no_rasl_output && picture.PicOrderCntVal < last_irap_.PicOrderCntVal;
 }
 
-bool stream_decoder::is_decoded(const picture_c& picture) const {
-  if (!settings_.decoding_enabled || picture.has_state(PICTURE_NOT_DECODED)) return false;
+bool decoder_c::is_decoded(const picture_c& picture) const {
+  if (!settings_.decoding_enabled || picture.has_state(kPictureNotDecoded)) return false;
   const slice_segment_header_t& first = picture.segments[0].header;
   const unsigned type = first.nal_header.nal_unit_type;
   if (is_dropped_rasl(picture)) return false;
   switch (settings_.skip_mode) {
-    case SKIP_B:
+    case kSkipB:
       if (first.slice_type == KQ_SLICE_B) return false;
       break;
-    case SKIP_P_AND_B:
+    case kSkipPAndB:
       if (first.slice_type != KQ_SLICE_I) return false;
       break;
-    case SKIP_ALL:
+    case kSkipAll:
       return false;
-    case SKIP_NON_REFERENCE:
+    case kSkipNonReference:
       if (is_sub_layer_non_reference(type)) return false;
       break;
-    case SKIP_BY_INTERVAL:
+    case kSkipByInterval:
       if (skip_counter_ % std::max(settings_.skip_interval, 1u) != 0) return false;
       break;
   }
-  // Nothing can be predicted from a picture that isn't decoded.
-  for (unsigned i = 0; i < picture.segments.count(); ++i) {
-    const Segment& segment = picture.segments[i];
-    for (unsigned list = 0; list < 2; ++list) {
-      for (unsigned k = 0; k < segment.num_ref_idx[list]; ++k) {
-        const picture_c* reference = segment.RefPicList[list][k];
-        if (reference && reference->has_state(PICTURE_NOT_DECODED)) return false;
-      }
-    }
-  }
-  return true;
+  return check_reference_pictures(picture.segments);
 }
 
 // Passes a settled picture on. Those that aren't decoded need no engine, but keep their place among
 // the others.
-void stream_decoder::submit_picture(picture_c& picture) {
+void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
-  picture.info.not_output = picture.has_state(PICTURE_NOT_OUTPUT);
-  picture.info.decoding_error = picture.has_state(PICTURE_ERROR);
+  picture.info.not_output = picture.has_state(kPictureNotOutput);
+  picture.info.decoding_error = picture.has_state(kPictureError);
   finished_in_call_ = has_handed_over_ = true;
   callbacks_.pic(picture);
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
 }
 
 // Skipped pictures have planes like all others, but for those of a format that is never decoded.
-void stream_decoder::prepare_picture(picture_c& picture) {
+void decoder_c::prepare_picture(picture_c& picture) {
   if (picture.sps->chroma_format_idc != 1) return;
   bool has_new_planes = false;
   try {
     has_new_planes = picture.begin();
-    if (!picture.has_state(PICTURE_NOT_DECODED)) prepare_decoding(picture);
+    if (!picture.has_state(kPictureNotDecoded)) prepare_decoding(picture);
   } catch (const std::bad_alloc&) {
-    picture.set_state(PICTURE_ERROR | PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
     if (!picture.has_planes()) callbacks_.error(KQ_ERROR_PICTURE_SETUP);
     memory_failed_ = true;
   }
-  if (has_new_planes && picture.has_state(PICTURE_NOT_DECODED)) picture.blank();
+  if (has_new_planes && picture.has_state(kPictureNotDecoded)) picture.blank();
 }
 
-void stream_decoder::prepare_decoding(picture_c& picture) {
+void decoder_c::prepare_decoding(picture_c& picture) {
   const sps_t& sps = *picture.sps;
-  const engine_partitioning partitioning = partitioning_of(*picture.pps);
+  const pipeline::engine_partitioning partitioning = pipeline::partitioning_of(*picture.pps);
   picture.segments.update(sps, tiles_of(*picture.pps));
-  if (partitioning == partition_wavefronts) {
+  if (partitioning == pipeline::partition_wavefronts) {
     // What a row hands on that fails before its second CTB.
     cabac_t sound;
     cabac_init_contexts(sound, 0, 0);
-    picture.wavefront_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);
+    picture.wpp_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);
   }
   unsigned slices = 0;
   for (unsigned i = 0; i < picture.segments.count(); ++i) {
     slices += !picture.segments[i].header.dependent_slice_segment_flag;
   }
-  picture.progress.start(partitioning == partition_wavefronts ||
-                         (partitioning == partition_slices && slices == 1));
+  picture.progress.start(partitioning == pipeline::partition_wavefronts ||
+                         (partitioning == pipeline::partition_slices && slices == 1));
   update_engine(sps);
 }
 
-void stream_decoder::update_engine(const sps_t& sps) {
+void decoder_c::update_engine(const sps_t& sps) {
   const bool single = sps.PicWidthInCtbsY < 4;  // too narrow to be worth more threads
   const unsigned threads = single ? 0 : worker_count();
   const unsigned pictures = pictures_at_once();
   if (engine_ && threads == engine_threads_ && pictures == engine_pictures_) return;
   allocator_.destroy(engine_);
   engine_ = nullptr;
-  engine_ = create_engine(allocator_, *this, threads, pictures, processors_);
+  engine_ = pipeline::create_engine(allocator_, *this, threads, pictures, processors_);
   engine_threads_ = threads;
   engine_pictures_ = pictures;
 }
 
-void stream_decoder::picture_finished(picture_c& picture) {
+void decoder_c::picture_finished(picture_c& picture) {
   // What is predicted from damaged samples is damaged.
-  for (unsigned i = 0; i < picture.held_count && !picture.has_state(PICTURE_ERROR); ++i) {
-    if (picture.held[i]->has_state(PICTURE_ERROR) && picture.predicts_from(*picture.held[i])) {
-      picture.set_state(PICTURE_ERROR);
+  for (unsigned i = 0; i < picture.held_count && !picture.has_state(kPictureError); ++i) {
+    if (picture.held[i]->has_state(kPictureError) && picture.predicts_from(*picture.held[i])) {
+      picture.set_state(kPictureError);
     }
   }
-  picture.info.decoding_error = picture.has_state(PICTURE_ERROR);
+  picture.info.decoding_error = picture.has_state(kPictureError);
   picture.progress.finish();
-  if (picture.has_state(PICTURE_DATA_DAMAGED)) callbacks_.error(KQ_ERROR_DECODING);
-  if (picture.has_state(PICTURE_OUT_OF_MEMORY)) memory_failed_ = true;
+  if (picture.has_state(kPictureDataDamaged)) callbacks_.error(KQ_ERROR_DECODING);
+  if (picture.has_state(kPictureOutOfMemory)) memory_failed_ = true;
   callbacks_.pic_decoded(picture);
-  picture.release_held_references();
+  picture.release_references();
   dpb_.insert_decoded(picture);
 }
 
 // With whole access units in each buffer, a picture needn't wait for the next one to start. The
 // host gets it from the same call.
-void stream_decoder::end_access_unit() {
+void decoder_c::end_access_unit() {
   if (!current_ || finished_in_call_ || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
@@ -337,7 +341,7 @@ void stream_decoder::end_access_unit() {
   deliver_output();
 }
 
-void stream_decoder::finish_current() {
+void decoder_c::finish_current() {
   picture_c& picture = *current_;
   finish_picture(nullptr);
   current_ = nullptr;
@@ -348,7 +352,7 @@ void stream_decoder::finish_current() {
 
 // Sees to it that a picture is there for the next slice, as far as memory allows. False when a
 // picture had to be output first, because all others are busy, and that ends the call.
-bool stream_decoder::acquire_next() {
+bool decoder_c::wait_free_picture() {
   try {
     while (!next_) {
       next_ = dpb_.get_free_picture(decode_counter_, false);
@@ -370,10 +374,10 @@ bool stream_decoder::acquire_next() {
 // Outputs a picture, if one is ready and the call isn't to end with an earlier one. A host that
 // ends the call at its NAL units, as one without callbacks does, looks for its pictures between
 // calls.
-bool stream_decoder::deliver_output() {
+bool decoder_c::deliver_output() {
   if (output_ends_call_) return false;
   while (picture_c* picture = dpb_.pop_output()) {
-    if (!picture->has_state(PICTURE_NOT_OUTPUT)) {
+    if (!picture->has_state(kPictureNotOutput)) {
       output_ends_call_ = callbacks_.pic_output(*picture) != 0 || stop_;
       return true;
     }
@@ -383,9 +387,9 @@ bool stream_decoder::deliver_output() {
   return false;
 }
 
-bool stream_decoder::flush(bool discard) {
+bool decoder_c::flush(bool discard) {
   if (current_) {
-    if (discard) current_->set_state(PICTURE_NOT_DECODED | PICTURE_NOT_OUTPUT);
+    if (discard) current_->set_state(kPictureNotDecoded | kPictureNotOutput);
     finish_current();
   }
   if (engine_) engine_->wait_idle();
@@ -402,13 +406,13 @@ bool stream_decoder::flush(bool discard) {
     after_discard_ = true;
     return false;
   }
-  dpb_.output_all_waiting(settings_.output_order);
+  dpb_.bump_all(settings_.output_order);
   output_ends_call_ = false;
   deliver_output();
   return dpb_.output_waits();
 }
 
-void stream_decoder::reset() {
+void decoder_c::reset() {
   // The host hears no more of a picture that is only parsed.
   if (current_) std::exchange(current_, nullptr)->release();
   flush(true);
