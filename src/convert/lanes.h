@@ -103,11 +103,9 @@ constexpr void for_each_index(Function function) {
 // step goes back over pixels that are done, in order to end with the line.
 template <size_t kStep, class Step>
 void in_steps(size_t count, Step step) {
-  if constexpr (kStep == 1) {
-    for (size_t x = 0; x < count; ++x) step(x);
-  } else {
-    const size_t last = count - kStep;
-    for (size_t x = 0; x < count; x += kStep) step(x < last ? x : last);
+  for (size_t x = 0; x < count;) {
+    if (x + kStep > count) x = count - kStep;
+    for (; x + kStep <= count; x += kStep) step(x);
   }
 }
 

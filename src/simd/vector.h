@@ -161,6 +161,21 @@ inline V multiply_high(V a, V b) {
   return V(as<uint32_t>(even >> 32 | (odd & 0xffffffff00000000)) - excess);
 }
 
+// A count for >> that stays in a vector register throughout a loop; g++ moves a scalar there anew
+// for every shift.
+struct shift_count_t {
+  explicit shift_count_t(int bits) : count(_mm_cvtsi32_si128(bits)) {}
+  __m128i count;
+};
+template <vector_of<int16_t> V>
+inline V operator>>(V v, shift_count_t bits) {
+  KQ_RETURN(V, sra_epi16, raw(v), bits.count);
+}
+template <vector_of<int32_t> V>
+inline V operator>>(V v, shift_count_t bits) {
+  KQ_RETURN(V, sra_epi32, raw(v), bits.count);
+}
+
 // Of floats: b where either is not a number.
 KQ_BINARY(min, uint8_t, min_epu8)
 KQ_BINARY(max, uint8_t, max_epu8)

@@ -1,5 +1,6 @@
 #pragma once
-// The steps of the level for which this is compiled.
+// The steps of the level for which this is compiled. AVX2 has those that decoded pictures, which
+// are planar YUV, can go through, and the load of v210, which is the slowest.
 
 #include "convert/pairs/pair_steps.h"
 #include "convert/pairs/pixel_operations.h"
@@ -25,8 +26,9 @@ constexpr void add_vector_layout(pair_steps_t& level) {
   using enum conv_format_id;
   using layout = vector_layout_c<kIndex>;
   constexpr conv_format_id kFormat = kLayouts[kIndex].format;
-  // Decoded pictures are planar: no host ever has a layout loaded.
-  if constexpr (!simd::kHasAvx2) level.steps[load_step(kIndex)] = {layout::load, layout::kPixels};
+  if constexpr (!simd::kHasAvx2 || kFormat == v210) {
+    level.steps[load_step(kIndex)] = {layout::load, layout::kPixels};
+  }
   level.steps[store_step(kIndex)] = {layout::store, layout::kPixels};
   if constexpr (kFormat == BGRA || kFormat == ARGB || kFormat == RGBA || kFormat == BGR4 ||
                 kFormat == RGB3 || kFormat == BGR3) {
@@ -39,7 +41,7 @@ constexpr pair_steps_t::step_t vector_operation() {
   constexpr operation_t kOperation = kOperations[kIndex];
   if constexpr (simd::kHasAvx2 &&
                 (kOperation.from != conv_family::yuv || kOperation.in == sample_type::floats)) {
-    return {};  // nor has it anything but integer YUV as its source
+    return {};
   } else if constexpr (kOperation.from == conv_family::yuv && kOperation.to == conv_family::rgb &&
                        kSlot == conv_slot::fixed) {
     using conversion = std::conditional_t<kOperation.in == sample_type::bytes, yuv_to_rgb_bytes_c,

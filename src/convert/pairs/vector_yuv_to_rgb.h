@@ -39,8 +39,8 @@ class yuv_to_rgb_bytes_c {
     const auto product = [](vector_t chroma, const conv_factor_t& f) {
       return simd::multiply_high(i16v(chroma), simd::splat<i16v>(f.coefficient));
     };
-    const i16v green =
-        (product(u, f_.gu) >> (8 - f_.gu.left)) + (product(v, f_.gv) >> (8 - f_.gv.left));
+    const i16v green = (product(u, f_.gu) >> simd::shift_count_t(8 - f_.gu.left)) +
+                       (product(v, f_.gv) >> simd::shift_count_t(8 - f_.gv.left));
     return {y + rounded(product(v, f_.rv), 8 - f_.rv.left + f_.rv.right),
             y + rounded(green, f_.gu.right),
             y + rounded(product(u, f_.bu), 8 - f_.bu.left + f_.bu.right)};
@@ -48,7 +48,7 @@ class yuv_to_rgb_bytes_c {
 
   static i16v rounded(i16v value, int bits) {
     if (simd::kHasSsse3) return simd::multiply_rounded(value, simd::splat<i16v>(1 << (15 - bits)));
-    return ((value >> (bits - 1)) + 1) >> 1;
+    return (value + simd::splat<i16v>(1 << (bits - 1))) >> simd::shift_count_t(bits);
   }
 
   conv_yuv_rgb_params_t f_;
@@ -60,17 +60,20 @@ class yuv_to_rgb_words_c {
 
   explicit yuv_to_rgb_words_c(const pair_factors_t& p) : f_(p.yuv_rgb), zero_(p.chroma_zero) {}
 
-  // Words are moved down by half of their range, because signed ones can be packed and limited.
   std::array<vector_t, 3> operator()(vector_t y, vector_t v, vector_t u) const {
     using namespace simd;
     const i16v to_zero = splat<i16v>(0x8000 - zero_);
     const i16v dv = add_saturated(i16v(v ^ 0x8000), to_zero);
     const i16v du = add_saturated(i16v(u ^ 0x8000), to_zero);
-    const halves_t luma = {unpack_low<int32_t>(y) - 0x8000, unpack_high<int32_t>(y) - 0x8000};
     const auto component = [&](const halves_t& terms, const conv_factor_t& f) {
-      const i16v sum =
-          pack<int16_t>(luma[0] + round_terms(terms[0], f), luma[1] + round_terms(terms[1], f));
-      return u16v(clamp(sum, splat<i16v>(f_.low - 0x8000), splat<i16v>(f_.high - 0x8000))) ^ 0x8000;
+      const auto rounded = [&](i32v sum) {
+        return (sum + (1 << (f.right - 1))) >> shift_count_t(f.right);
+      };
+      const auto code = pack<code_t>(unpack_low<int32_t>(y) - kBias + rounded(terms[0]),
+                                     unpack_high<int32_t>(y) - kBias + rounded(terms[1]));
+      const auto low = splat<vec<code_t>>(f_.low - kBias),
+                 high = splat<vec<code_t>>(f_.high - kBias);
+      return u16v(clamp(code, low, high)) ^ kBias;
     };
     const halves_t gu = term(du, f_.gu), gv = term(dv, f_.gv);
     return {component(term(dv, f_.rv), f_.rv), component({gu[0] + gv[0], gu[1] + gv[1]}, f_.gu),
@@ -79,6 +82,9 @@ class yuv_to_rgb_words_c {
 
  private:
   using halves_t = std::array<simd::i32v, 2>;
+  // SSE2 packs and limits only signed words quickly.
+  using code_t = std::conditional_t<simd::kHasAvx2, uint16_t, int16_t>;
+  static constexpr uint16_t kBias = simd::kHasAvx2 ? 0 : 0x8000;
 
   // With the coefficient as high * 2^16 + low, the term is exactly
   // (d * high + (d * low >> 16)) >> (16 - left). Multiplied as signed, `low` may be 2^16 too small.
@@ -87,8 +93,9 @@ class yuv_to_rgb_words_c {
     const i16v low = splat<i16v>(f.coefficient);
     const i16v small = multiply_high(d, low) + (d & (low >> 15));
     const i16v weights = splat_pair<i16v>(f.coefficient >> 16, 1);
-    return {multiply_add(interleave_low(d, small), weights) >> (16 - f.left),
-            multiply_add(interleave_high(d, small), weights) >> (16 - f.left)};
+    const shift_count_t excess(16 - f.left);
+    return {multiply_add(interleave_low(d, small), weights) >> excess,
+            multiply_add(interleave_high(d, small), weights) >> excess};
   }
 
   conv_yuv_rgb_params_t f_;
