@@ -5,11 +5,11 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
-#include <cstring>
 #include <type_traits>
 #include <utility>
 
 #include "convert/colour_factor.h"
+#include "convert/samples.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -18,18 +18,6 @@ namespace {
 // and they add some terms in another order. A vector kernel takes a line's whole granules, and
 // leaves the last pixels to the generic one.
 enum class conv_policy { generic, vector };
-
-template <class T>
-T read_word(const uint8_t* line, size_t index) {
-  T word;
-  std::memcpy(&word, line + index * sizeof word, sizeof word);
-  return word;
-}
-
-template <class T>
-void write_word(uint8_t* line, size_t index, T word) {
-  std::memcpy(line + index * sizeof word, &word, sizeof word);
-}
 
 template <conv_policy kPolicy>
 struct one_lane_t {
@@ -40,11 +28,11 @@ struct one_lane_t {
 
   template <class Sample>
   static auto load(const uint8_t* line, size_t x) {
-    return +read_word<Sample>(line, x);
+    return +read_sample<Sample>(line, x);
   }
   template <class Sample, class Value>
   static void store(uint8_t* line, size_t x, Value value) {
-    write_word(line, x, static_cast<Sample>(value));
+    write_sample<Sample>(line, x, value);
   }
   template <class Entry>
   static auto look_up(const Entry* table, ints index) {

@@ -3,7 +3,7 @@
 
 #include "convert/colour.h"
 #include "convert/pairs/pair_factors.h"
-#include "convert/pairs/pair_steps.h"
+#include "convert/pairs/pair_route.h"
 #include "convert/pairs/pair_table.h"
 #include "convert/pairs/transfer_tables.h"
 #include "platform/allocator.h"

@@ -1,7 +1,6 @@
 #include "convert/pairs/pair_steps.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "convert/pairs/pair_params.h"
 #include "convert/pairs/plain_steps.h"
@@ -17,13 +16,6 @@ struct planes_t {
   alignas(64) uint8_t samples[3][kPiecePixels * sizeof(float)];
   std::array<uint8_t*, 3> lines() { return {samples[0], samples[1], samples[2]}; }
 };
-
-sample_type sample_type_of(const conv_format_info_t& format) {
-  if (format.format == conv_format_id::B32F || format.format == conv_format_id::Y32F) {
-    return sample_type::floats;
-  }
-  return format.depth > 8 ? sample_type::words : sample_type::bytes;
-}
 
 conv_kernel_fn find_kernel(const pair_steps_t* level, unsigned step, uint32_t count) {
   for (; level; level = level->narrower) {
@@ -45,8 +37,8 @@ std::array<Byte*, 3> lines_at(Byte* const* lines, const conv_format_info_t& form
 void hand_on_alpha(uint8_t* dst, const uint8_t* src, uint32_t count, const pair_route_t& route) {
   const int from = 8 * route.alpha_from, to = 8 * route.alpha_to;
   for (size_t x = 0; x < count; ++x) {
-    const uint32_t alpha = (read_word<uint32_t>(src, x) >> from) & 0xFF;
-    write_word(dst, x, (read_word<uint32_t>(dst, x) & ~(0xFFu << to)) | alpha << to);
+    const uint32_t alpha = (read_sample<uint32_t>(src, x) >> from) & 0xFF;
+    write_sample<uint32_t>(dst, x, (read_sample<uint32_t>(dst, x) & ~(0xFFu << to)) | alpha << to);
   }
 }
 
@@ -69,7 +61,7 @@ void run_pieces(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* c
     run(route.load, stores || route.operation != kNoStep ? &loaded : nullptr);
     run(route.operation, stores ? &worked : nullptr);
     run(route.store, nullptr);
-    if (route.alpha_to >= 0) hand_on_alpha(destination[0], source[0], count, route);
+    if (route.hands_on_alpha()) hand_on_alpha(destination[0], source[0], count, route);
   }
 }
 
@@ -82,40 +74,6 @@ void pair_kernel(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
 }  // namespace
 
 constinit const pair_steps_t kPlainSteps = plain_steps<conv_policy::generic>();
-
-pair_route_t::pair_route_t(conv_format_id from, conv_format_id to, conv_slot wanted)
-    : slot(wanted) {
-  const conv_format_info_t in = conv_format_info(from), out = conv_format_info(to);
-  for (unsigned i = 0; i < kOperations.size(); ++i) {
-    const operation_t& known = kOperations[i];
-    if (known.from != in.family || known.in != sample_type_of(in)) continue;
-    if (known.to != out.family || known.out != sample_type_of(out)) continue;
-    slot = known.slot_for(wanted);
-    operation = operation_step(i, slot);
-    granule = known.granule[static_cast<unsigned>(slot)];
-  }
-  for (unsigned i = 0; i < kLayouts.size(); ++i) {
-    const layout_t& layout = kLayouts[i];
-    if (layout.format == from) {
-      load = load_step(i);
-      alpha_from = layout.alpha_byte;
-    } else if (layout.format == to) {
-      store = store_step(i);
-      alpha_to = layout.alpha_byte;
-      if (from == conv_format_id::I444 && out.family == conv_family::rgb &&
-          slot == conv_slot::fixed) {
-        all_in_one = rgb_store_step(i);
-      }
-    } else {
-      continue;
-    }
-    granule = std::lcm(granule, layout.pixels);
-  }
-  if (alpha_from < 0) alpha_to = -1;
-  if ((load != kNoStep) + (operation != kNoStep) + (store != kNoStep) == 1) {
-    all_in_one = std::min({load, operation, store});
-  }
-}
 
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params) {

@@ -34,17 +34,6 @@ struct pair_steps_t {
 
 extern const pair_steps_t kPlainSteps, kSse2Steps, kAvx2Steps;
 
-// Which steps make a pair.
-struct pair_route_t {
-  pair_route_t(conv_format_id from, conv_format_id to, conv_slot wanted);
-
-  unsigned load = kNoStep, operation = kNoStep, store = kNoStep;
-  unsigned all_in_one = kNoStep;
-  conv_slot slot;
-  uint32_t granule = 1;                // whole groups on both sides, too
-  int alpha_from = -1, alpha_to = -1;  // the byte of four, if alpha is handed on
-};
-
 // The kernel of every pair: `steps` for the whole granules, the plain ones for the rest.
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params);

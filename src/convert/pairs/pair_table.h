@@ -21,7 +21,7 @@ struct conv_pair_t {
 
 const conv_pair_t* find_pair(conv_format_id from, conv_format_id to);  // or null
 
-// Its `params` are a conv_pair_params_t.
+// Its `params` are a conv_pair_params_t that was made for this pair and slot.
 conv_kernel_fn select_pair_kernel(const conv_pair_t& pair, conv_slot slot, conv_tiers_t tiers);
 
 }  // namespace dec_hevc_core

@@ -22,15 +22,15 @@ struct plain_layout_t {
       for_each_index<kLayout.field_count>([&](auto i) {
         constexpr field_t field = kLayout.fields[i];
         if (field.kind != field_t::sample || field.pixels_needed > pixels) return;
-        const word_t word = in_order(read_word<word_t>(line, group * kLayout.words + field.word));
-        write_word<sample_t>(planes[field.plane], position(field, group),
-                             ((word >> field.shift) & field.mask()) << field.dropped);
+        const word_t word = in_order(read_sample<word_t>(line, group * kLayout.words + field.word));
+        write_sample<sample_t>(planes[field.plane], position(field, group),
+                               ((word >> field.shift) & field.mask()) << field.dropped);
       });
     });
     if constexpr (kLayout.is_gray()) {
       for (uint8_t* const chroma : {planes[1], planes[2]}) {
         for (size_t x = 0; x < count / 2; ++x) {
-          write_word<sample_t>(chroma, x, 1 << (kLayout.depth - 1));
+          write_sample<sample_t>(chroma, x, 1 << (kLayout.depth - 1));
         }
       }
     }
@@ -47,12 +47,13 @@ struct plain_layout_t {
         constexpr field_t field = kLayout.fields[i];
         uint32_t value = field.value & field.mask();
         if (field.kind == field_t::sample && field.pixels_needed <= pixels) {
-          value = read_word<sample_t>(planes[field.plane], position(field, group)) >> field.dropped;
+          value =
+              read_sample<sample_t>(planes[field.plane], position(field, group)) >> field.dropped;
         }
         words[field.word] |= value << field.shift;
       });
       for (size_t i = 0; i < words.size(); ++i) {
-        write_word(line, group * words.size() + i, in_order(words[i]));
+        write_sample<word_t>(line, group * words.size() + i, in_order(words[i]));
       }
     });
   }

@@ -91,15 +91,15 @@ std::array<V, 3> zip_by_shuffles(const std::array<V, 3>& parts) {
   return result;
 }
 
-// Among N lanes of L elements a riffle doubles each position, modulo N L - 1. To zip is to multiply
-// positions by N, which is the same as to divide them by L.
+// Once for each factor of 2.
 template <size_t kPowerOfTwo, class Run, class Move>
 Run repeat(Run run, Move move) {
   for_each_index<std::countr_zero(kPowerOfTwo)>([&](auto) { run = move(run); });
   return run;
 }
 
-// An element of each vector in turns.
+// An element of each vector in turns. Among N lanes of L elements that multiplies each position by
+// N, modulo N L - 1, which is the same as to divide it by L; and a riffle doubles positions.
 template <class V, size_t N>
 std::array<V, N> zip(const std::array<V, N>& parts) {
   if constexpr (std::has_single_bit(N)) {

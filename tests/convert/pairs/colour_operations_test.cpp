@@ -43,8 +43,8 @@ lines_t to_lines(const pixels_t& pixels, const conv_format_info_t& format) {
     planes[c].resize(pixels.size() * size);
     for (size_t x = 0; x < pixels.size(); ++x) {
       if (size == 1) planes[c][x] = std::lround(pixels[x][c]);
-      if (size == 2) write_word<uint16_t>(planes[c].data(), x, std::lround(pixels[x][c]));
-      if (size == 4) write_word<float>(planes[c].data(), x, pixels[x][c]);
+      if (size == 2) write_sample<uint16_t>(planes[c].data(), x, std::lround(pixels[x][c]));
+      if (size == 4) write_sample<float>(planes[c].data(), x, pixels[x][c]);
     }
   }
   return through_layout(planes, format, pixels.size(), true);
@@ -55,8 +55,8 @@ pixels_t to_pixels(const lines_t& lines, const conv_format_info_t& format, uint3
   pixels_t pixels(width);
   for (size_t x = 0; x < width; ++x) {
     pixels[x] = by_component([&](unsigned c) -> double {
-      if (sample_bytes(format) == 4) return read_word<float>(planes[c].data(), x);
-      return format.depth > 8 ? read_word<uint16_t>(planes[c].data(), x) : planes[c][x];
+      if (sample_bytes(format) == 4) return read_sample<float>(planes[c].data(), x);
+      return format.depth > 8 ? read_sample<uint16_t>(planes[c].data(), x) : planes[c][x];
     });
   }
   return pixels;
