@@ -36,19 +36,28 @@ constexpr void add_vector_layout(pair_steps_t& level) {
   }
 }
 
+template <conv_kernel_fn kForAnyFactors>
+void deep_yuv_to_rgb(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                     const void* params) {
+  const bool quickly = yuv_to_rgb_words_c::can_take(*static_cast<const pair_factors_t*>(params));
+  (quickly ? yuv_to_rgb_planes<yuv_to_rgb_words_c> : kForAnyFactors)(dst, src, count, params);
+}
+
 template <size_t kIndex, conv_slot kSlot>
 constexpr pair_steps_t::step_t vector_operation() {
+  using general = operation_c<vector_lanes_t, kIndex, kSlot>;
   constexpr operation_t kOperation = kOperations[kIndex];
-  if constexpr (simd::kHasAvx2 &&
-                (kOperation.from != conv_family::yuv || kOperation.in == sample_type::floats)) {
+  constexpr bool kFromYuvCodes =
+      kOperation.from == conv_family::yuv && kOperation.in != sample_type::floats;
+  if constexpr (simd::kHasAvx2 && !kFromYuvCodes) {
     return {};
-  } else if constexpr (kOperation.from == conv_family::yuv && kOperation.to == conv_family::rgb &&
-                       kSlot == conv_slot::fixed) {
-    using conversion = std::conditional_t<kOperation.in == sample_type::bytes, yuv_to_rgb_bytes_c,
-                                          yuv_to_rgb_words_c>;
-    return {yuv_to_rgb_planes<conversion>, simd::kElements<typename conversion::vector_t>};
+  } else if constexpr (!kFromYuvCodes || kOperation.to != conv_family::rgb ||
+                       kSlot != conv_slot::fixed) {
+    return {general::kernel, vector_lanes_t::kCount};
+  } else if constexpr (kOperation.in == sample_type::bytes) {
+    return {yuv_to_rgb_planes<yuv_to_rgb_bytes_c>, simd::kElements<simd::u8v>};
   } else {
-    return {operation_c<vector_lanes_t, kIndex, kSlot>::kernel, vector_lanes_t::kCount};
+    return {deep_yuv_to_rgb<general::kernel>, simd::kElements<simd::u16v>};
   }
 }
 

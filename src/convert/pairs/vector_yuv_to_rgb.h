@@ -54,9 +54,19 @@ class yuv_to_rgb_bytes_c {
   conv_yuv_rgb_params_t f_;
 };
 
+// A coefficient is a float's 24 bits with zeros behind them, which the term's shift can mostly take
+// off without a loss. What is left is high * 2^16 + low, and the term d * high + (d * low >> 16).
 class yuv_to_rgb_words_c {
  public:
   using vector_t = simd::u16v;
+
+  static bool can_take(const pair_factors_t& p) {
+    const auto splits = [](const conv_factor_t& f) {
+      return shortened(f) << (16 - f.left) == f.coefficient && int16_t(shortened(f)) != INT16_MIN;
+    };
+    const conv_yuv_rgb_params_t& f = p.yuv_rgb;
+    return splits(f.rv) && splits(f.gu) && splits(f.gv) && splits(f.bu);
+  }
 
   explicit yuv_to_rgb_words_c(const pair_factors_t& p) : f_(p.yuv_rgb), zero_(p.chroma_zero) {}
 
@@ -65,19 +75,18 @@ class yuv_to_rgb_words_c {
     const i16v to_zero = splat<i16v>(0x8000 - zero_);
     const i16v dv = add_saturated(i16v(v ^ 0x8000), to_zero);
     const i16v du = add_saturated(i16v(u ^ 0x8000), to_zero);
-    const auto component = [&](const halves_t& terms, const conv_factor_t& f) {
-      const auto rounded = [&](i32v sum) {
-        return (sum + (1 << (f.right - 1))) >> shift_count_t(f.right);
-      };
-      const auto code = pack<code_t>(unpack_low<int32_t>(y) - kBias + rounded(terms[0]),
-                                     unpack_high<int32_t>(y) - kBias + rounded(terms[1]));
+    const auto component = [&](const halves_t& sum, const conv_factor_t& f) {
+      const shift_count_t right(f.right);
+      const auto code = pack<code_t>(unpack_low<int32_t>(y) - kBias + (sum[0] >> right),
+                                     unpack_high<int32_t>(y) - kBias + (sum[1] >> right));
       const auto low = splat<vec<code_t>>(f_.low - kBias),
                  high = splat<vec<code_t>>(f_.high - kBias);
       return u16v(clamp(code, low, high)) ^ kBias;
     };
-    const halves_t gu = term(du, f_.gu), gv = term(dv, f_.gv);
-    return {component(term(dv, f_.rv), f_.rv), component({gu[0] + gv[0], gu[1] + gv[1]}, f_.gu),
-            component(term(du, f_.bu), f_.bu)};
+    const halves_t gu = term(du, f_.gu, true), gv = term(dv, f_.gv, false);
+    return {component(term(dv, f_.rv, true), f_.rv),
+            component({gu[0] + gv[0], gu[1] + gv[1]}, f_.gu),
+            component(term(du, f_.bu, true), f_.bu)};
   }
 
  private:
@@ -86,16 +95,16 @@ class yuv_to_rgb_words_c {
   using code_t = std::conditional_t<simd::kHasAvx2, uint16_t, int16_t>;
   static constexpr uint16_t kBias = simd::kHasAvx2 ? 0 : 0x8000;
 
-  // With the coefficient as high * 2^16 + low, the term is exactly
-  // (d * high + (d * low >> 16)) >> (16 - left). Multiplied as signed, `low` may be 2^16 too small.
-  static halves_t term(simd::i16v d, const conv_factor_t& f) {
+  static int32_t shortened(const conv_factor_t& f) { return f.coefficient >> (16 - f.left); }
+
+  // The rounding has room beside the lower product as long as `low` isn't the lowest word.
+  static halves_t term(simd::i16v d, const conv_factor_t& f, bool with_rounding) {
     using namespace simd;
-    const i16v low = splat<i16v>(f.coefficient);
-    const i16v small = multiply_high(d, low) + (d & (low >> 15));
-    const i16v weights = splat_pair<i16v>(f.coefficient >> 16, 1);
-    const shift_count_t excess(16 - f.left);
-    return {multiply_add(interleave_low(d, small), weights) >> excess,
-            multiply_add(interleave_high(d, small), weights) >> excess};
+    const i16v lower =
+        multiply_high(d, splat<i16v>(shortened(f))) + splat<i16v>(with_rounding << (f.right - 1));
+    const i16v weights = splat_pair<i16v>((shortened(f) + 0x8000) >> 16, 1);
+    return {multiply_add(interleave_low(d, lower), weights),
+            multiply_add(interleave_high(d, lower), weights)};
   }
 
   conv_yuv_rgb_params_t f_;
