@@ -24,14 +24,18 @@ void CtuProgress::start(bool ordered) {
 }
 
 void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const {
-  // The row above is mostly about to get there. While no other work is left for this thread,
-  // looking again is quicker than leaving and coming back.
-  constexpr std::chrono::microseconds kLimit(80);
-  task.queue->spin(kLimit, [&] { return has_reached(ctb_addr, stage) || task.queue->has_work(); });
-  if (has_reached(ctb_addr, stage)) return;
-  if (ordered_ && task.queue->has_work()) {
-    ctb_addr = std::min(ctb_addr + task.lead, (ctb_addr / width_ + 1) * width_ - 1);
+  const TaskQueue& queue = *task.queue;
+  // Without hurry, a task that falls well behind needs waking least often.
+  uint32_t lead = 4;
+  if (queue.work_is_near()) {
+    // The row above is mostly about to get there. While no other work is left for this thread,
+    // looking again is quicker than leaving and coming back.
+    constexpr std::chrono::microseconds kLimit(80);
+    queue.spin(kLimit, [&] { return has_reached(ctb_addr, stage) || queue.has_work(); });
+    if (has_reached(ctb_addr, stage)) return;
+    lead = queue.has_work() ? task.lead : 0;
   }
+  if (ordered_) ctb_addr = std::min(ctb_addr + lead, (ctb_addr / width_ + 1) * width_ - 1);
   task.wait_for(event(ctb_addr, stage));
 }
 

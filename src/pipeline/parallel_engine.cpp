@@ -114,8 +114,11 @@ bool mtp::has_room() const {
 mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [&] { return has_room(); });
-  pipeline_job_t& job = job_at(in_flight_);
-  set_in_flight(in_flight_ + 1);
+  pipeline_job_t& job = job_at(in_flight_++);
+  // Workers are worth keeping awake only while pictures come as fast as they are decoded: a host
+  // that feeds at the pace of playback gains nothing from it, and pays with processor time.
+  constexpr std::chrono::milliseconds kPause(1);
+  pool_.task_queue().set_work_is_near(in_flight_ > 1 || Clock::now() - idle_since_ < kPause);
   job.picture = &picture;
   job.complete = false;
   job.tasks.clear();
@@ -153,7 +156,7 @@ void mtp::complete(pipeline_job_t& done) {
     sink_.picture_finished(picture);
     guard.lock();
     first_ = (first_ + 1) % jobs_.size();
-    set_in_flight(in_flight_ - 1);
+    --in_flight_;
     ++finished_;
     if (std::exchange(next_waits_, false)) {
       pipeline_job_t& next = job_at(in_flight_ - 1);
@@ -163,15 +166,12 @@ void mtp::complete(pipeline_job_t& done) {
     }
     changed_.notify_all();
   }
+  if (in_flight_ == 0) {
+    pool_.task_queue().set_work_is_near(false);
+    idle_since_ = Clock::now();
+  }
   finalising_ = false;
   changed_.notify_all();
-}
-
-// Idle workers are worth keeping awake only while a further picture waits: a host that feeds at the
-// pace of playback gains nothing from it, and pays with processor time.
-void mtp::set_in_flight(unsigned count) {
-  in_flight_ = count;
-  pool_.task_queue().set_work_is_near(count > 1);
 }
 
 void mtp::wait_idle() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+
 #include "pipeline/decode_unit.h"
 #include "pipeline/queue.h"
 #include "pipeline/work_planes.h"
@@ -24,6 +26,7 @@ class mtp final : public queue {
  private:
   struct pipeline_job_t;
   class DecodingTask;
+  using Clock = std::chrono::steady_clock;
 
   mtp(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
       const processor_set& processors);
@@ -34,7 +37,6 @@ class mtp final : public queue {
   void make_tasks(pipeline_job_t& job);
   void start(pipeline_job_t& job);
   void complete(pipeline_job_t& job);
-  void set_in_flight(unsigned count);
 
   CExtAllacator allocator_;
   picture_sink& sink_;
@@ -50,6 +52,7 @@ class mtp final : public queue {
   bool next_waits_ = false;
   unsigned first_ = 0;
   unsigned in_flight_ = 0;
+  Clock::time_point idle_since_ = Clock::now();
   bool finalising_ = false;  // a worker is handing pictures to the sink
   uint64_t finished_ = 0;
   uint64_t finished_seen_ = 0;  // by the host thread

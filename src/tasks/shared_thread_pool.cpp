@@ -60,20 +60,18 @@ bool TaskQueue::take_back(pool_task_t& task) {
   return true;
 }
 
-TaskQueue::work_t TaskQueue::pop() {
+TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
   std::unique_lock guard = take_lock();
   while (ready_ == 0 && !stopped_) {
-    // Something comes soon, mostly: to fall asleep and be woken takes longer.
+    // When something comes soon, to fall asleep and be woken takes longer.
     ++spinning_;
     guard.unlock();
     const auto takes_work = [&] {
       if (has_work() && guard.try_lock() && ready_ == 0) guard.unlock();
       return guard.owns_lock();
     };
-    if (!spin(kShortWait, takes_work)) {
-      spin(kLongWait,
-           [&] { return !work_is_near_.load(std::memory_order_relaxed) || takes_work(); });
-    }
+    if (!(after_plain_work && spin(kShortWait, takes_work)))
+      spin(kLongWait, [&] { return !work_is_near() || takes_work(); });
     if (!guard) guard = take_lock();
     --spinning_;
     if (ready_ != 0 || stopped_) break;
@@ -141,8 +139,8 @@ void SharedThreadPool::wait(pool_task_t& task) {
 }
 
 void SharedThreadPool::worker_main() {
-  for (;;) {
-    const TaskQueue::work_t work = task_queue_.pop();
+  for (TaskQueue::work_t work = {};;) {
+    work = task_queue_.pop(work.plain != nullptr);
     if (work.task) {
       run(*work.task);
     } else if (work.plain) {

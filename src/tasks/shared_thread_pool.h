@@ -37,10 +37,11 @@ class TaskQueue {
   void push(SwitchingTask& task);
   void push(pool_task_t& task);
   bool take_back(pool_task_t& task);  // false when a worker has it
-  work_t pop();                       // waits
+  work_t pop(bool after_plain_work);  // waits
   void stop();
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
-  // While it is, idle workers stay awake for longer.
+  // While it is, threads that have to wait stay awake for some time.
+  bool work_is_near() const { return work_is_near_.load(std::memory_order_relaxed); }
   void set_work_is_near(bool near) { work_is_near_.store(near, std::memory_order_relaxed); }
   // As spin_until, for the threads of this queue.
   template <class Condition>
