@@ -20,7 +20,7 @@ Colour in_family(const Colour& rgb, conv_family family) {
     return {y, (r - y) / 1.5748 + 128, (b - y) / 1.8556 + 128};
   }
   const auto light = [](double code) { return std::pow((code / 255 + 0.055) / 1.055, 2.4); };
-  const auto encoded = [&](double of_r, double of_g, double of_b) {
+  const auto encoded = [&, r = r, g = g, b = b](double of_r, double of_g, double of_b) {
     const double sum = of_r * light(r) + of_g * light(g) + of_b * light(b);
     return std::pow(sum * 48 / 52.37, 1 / 2.6) * 255;
   };

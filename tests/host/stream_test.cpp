@@ -91,7 +91,7 @@ struct Configuration {
 
 // Large streams take only the first ones, one for each mode.
 constexpr size_t kConfigurationsOfLarge = 3;
-constexpr Configuration configurations[] = {
+constexpr Configuration kConfigurations[] = {
     {{0, 1}, false},  {{1, 0}, false}, {{2, 3}, true},           {{0, 1}, true},  {{1, 3}, true},
     {{1, 32}, false}, {{2, 0}, false}, {{0xFFFFFFFF, 0}, false}, {{1, 1}, false}, {{1, 2}, false},
     {{2, 1}, true},   {{2, 2}, false}, {{2, 32}, true},
@@ -104,8 +104,8 @@ TEST_P(StreamTest, GivesTheKnownPictures) {
   const std::string bytes = read_file(expected.path);
   ASSERT_FALSE(bytes.empty()) << expected.path;
 
-  const size_t count = expected.is_large ? kConfigurationsOfLarge : std::size(configurations);
-  for (const Configuration& configuration : std::span(configurations, count)) {
+  const size_t count = expected.is_large ? kConfigurationsOfLarge : std::size(kConfigurations);
+  for (const Configuration& configuration : std::span(kConfigurations, count)) {
     // Tells where it stood when the test runs into its time limit.
     std::cout << configuration.threading << ", fed "
               << (configuration.in_pieces ? "in pieces" : "whole") << std::endl;
