@@ -65,12 +65,14 @@ TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
   EXPECT_GT(allocations, 50);
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Runs, OutOfMemory,
-    testing::Values(Failure{"ra_gop8_idr", {0}, true}, Failure{"ra_gop8_idr", {0}, false},
-                    Failure{"pic_16x240_ctb16_wpp", {0}, true},
-                    Failure{"ra_gop8_idr", {1, 3}, true}, Failure{"ra_gop8_idr", {1, 3}, false},
-                    Failure{"wpp_dependent_midrow", {2, 3}, true}, Failure{"tiles_narrow", {1, 3}, true},
-                    Failure{"slice_header_extras", {2, 3}, true}));
+INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
+                         testing::Values(Failure{"ra_gop8_idr", {0}, true},
+                                         Failure{"ra_gop8_idr", {0}, false},
+                                         Failure{"pic_16x240_ctb16_wpp", {0}, true},
+                                         Failure{"ra_gop8_idr", {1, 3}, true},
+                                         Failure{"ra_gop8_idr", {1, 3}, false},
+                                         Failure{"wpp_dependent_midrow", {2, 3}, true},
+                                         Failure{"tiles_narrow", {1, 3}, true},
+                                         Failure{"slice_header_extras", {2, 3}, true}));
 
 }  // namespace
