@@ -87,14 +87,12 @@ void conv_chain_t::set_up(const conv_plan_t& plan, size_t index) {
 
   switch (step.type) {
     case pair: {
-      const conv_pair_t& entry = *find_pair(step.in.format, step.out.format);
-      if (entry.float_required) slot = conv_slot::floating;
-      conv_pair_setup_t pair_setup = {
-          step.in,       step.out, source.colour,      destination.colour,
-          source.format, slot,     options.xyz_gamma22};
+      if (find_pair(step.in.format, step.out.format)->float_required) slot = conv_slot::floating;
+      conv_pair_setup_t pair_setup = {step.in, step.out, source.colour, destination.colour, slot};
+      pair_setup.gamma22 = options.xyz_gamma22;
       if (options.xyz_luminance_mode) pair_setup.luminance = options.xyz_luminance;
       keep<conv_pair_params_t>(stage, allocator_, pair_setup);
-      stage.kernel = select_pair_kernel(entry, slot, tiers);
+      stage.kernel = select_pair_kernel(tiers);
       stage.count = step.out.width;
       break;
     }

@@ -87,16 +87,6 @@ constexpr void for_each_index(Function function) {
   (std::make_index_sequence<kCount>{});
 }
 
-// Calls `step` for each `kStep` of `count` pixels, which are none or at least so many. The last
-// step goes back over pixels that are done, in order to end with the line.
-template <size_t kStep, class Step>
-void in_steps(size_t count, Step step) {
-  for (size_t x = 0; x < count;) {
-    if (x + kStep > count) x = count - kStep;
-    for (; x + kStep <= count; x += kStep) step(x);
-  }
-}
-
 // From three planes of `In` to three planes of `Out`.
 template <class Lanes, class In, class Out, class Function>
 void map_pixels(uint8_t* const* dst, const uint8_t* const* src, uint32_t count, Function function) {

@@ -1,5 +1,5 @@
 #pragma once
-// The samples of a line, which a host may have put at any address.
+// The samples of a line, which a host may have put at any address, and the way along them.
 
 #include <cstddef>
 #include <cstdint>
@@ -18,6 +18,16 @@ template <class Sample>
 inline void write_sample(uint8_t* line, size_t x, auto value) {
   const auto sample = static_cast<Sample>(value);
   __builtin_memcpy(line + x * sizeof sample, &sample, sizeof sample);
+}
+
+// Calls `step` for each `kStep` of `count` pixels, which are none or at least so many. The last
+// step goes back over pixels that are done, in order to end with the line.
+template <size_t kStep, class Step>
+void in_steps(size_t count, Step step) {
+  for (size_t x = 0; x < count;) {
+    if (x + kStep > count) x = count - kStep;
+    for (; x + kStep <= count; x += kStep) step(x);
+  }
 }
 
 }  // namespace

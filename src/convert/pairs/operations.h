@@ -5,7 +5,8 @@
 #include <array>
 #include <cstdint>
 
-#include "convert/pairs/pair_table.h"
+#include "convert/format.h"
+#include "convert/kernel.h"
 
 namespace dec_hevc_core {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "convert/pairs/pair_steps.h"
+#include "convert/pairs/pair_kernels.h"
 
 namespace dec_hevc_core {
 

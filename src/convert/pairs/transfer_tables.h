@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "convert/pairs/pair_factors.h"
-#include "convert/pairs/pair_table.h"
+#include "convert/kernel.h"
 #include "platform/allocator.h"
 
 namespace dec_hevc_core {

@@ -4,7 +4,8 @@
 
 #include "convert/colour.h"
 #include "convert/colour_factor.h"
-#include "convert/pairs/pair_table.h"
+#include "convert/format.h"
+#include "convert/kernel.h"
 
 namespace dec_hevc_core {
 

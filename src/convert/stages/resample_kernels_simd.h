@@ -47,7 +47,7 @@ class filter_math {
   }
 
  private:
-  int shift_;
+  shift_count_t shift_;
   Sums rounding_;
   Samples low_, high_;
 };
@@ -93,7 +93,7 @@ void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
   const filter_math<V> math(p.shift, p.levels);
   const typename tap_pairs<V>::weights_t weights(p.weights);
   const uint8_t *const a = src[0], *const b = src[1], *const c = src[2], *const d = src[3];
-  for_each_run<kVectorBytes>(0, count * sizeof(Sample), [&, to = dst[0]](size_t at) {
+  in_steps<kVectorBytes>(count * sizeof(Sample), [&, to = dst[0]](size_t at) {
     store(to + at, tap_pairs<V>(a + at, b + at, c + at, d + at).filter(math, weights));
   });
 }
@@ -133,7 +133,7 @@ void conv_scale_h_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32
   // Output `begin` is an odd one, and its first tap is the line's first sample.
   const uint8_t* const from = src[0];
   uint8_t* const to = dst[0] + p.begin * kSize;
-  for_each_run<kVectorBytes>(0, (p.end - p.begin) / 2 * kSize, [&](size_t at) {
+  in_steps<kVectorBytes>((p.end - p.begin) / 2 * kSize, [&](size_t at) {
     const uint8_t* const taps = from + at;
     const tap_pairs<V> pairs(taps, taps + kSize, taps + 2 * kSize, taps + 3 * kSize);
     const V first = pairs.filter(math, odd), second = pairs.filter(math, even);

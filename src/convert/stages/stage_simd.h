@@ -2,21 +2,13 @@
 // What the vector versions of the stages share.
 
 #include "convert/kernel.h"
+#include "convert/samples.h"
 #include "simd/vector.h"
 
 namespace dec_hevc_core {
 namespace {
 
 using namespace simd;
-
-// Calls step(x) for runs of Count positions that cover begin..end, at least one such run long. The
-// last run overlaps the one before it, in place of a loop for the rest.
-template <size_t Count>
-inline void for_each_run(size_t begin, size_t end, auto step) {
-  const size_t last = end - Count;
-  for (size_t x = begin; x < last; x += Count) step(x);
-  step(last);
-}
 
 // Samples of either size as words, a vector of them from position x on.
 template <class Sample>
@@ -39,7 +31,8 @@ inline void store_words(uint8_t* line, size_t x, u16v first, u16v second) {
 constexpr size_t kWordRun = 2 * kElements<u16v>;  // the least that it does
 template <class Sample>
 inline void fill_with_words(uint8_t* line, size_t begin, size_t end, auto words_at) {
-  for_each_run<kWordRun>(begin, end, [&](size_t x) {
+  in_steps<kWordRun>(end - begin, [&](size_t done) {
+    const size_t x = begin + done;
     store_words<Sample>(line, x, words_at(x), words_at(x + kElements<u16v>));
   });
 }

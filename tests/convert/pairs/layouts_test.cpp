@@ -172,8 +172,8 @@ TEST(Layouts, ALongLineIsItsPartsOneAfterTheOther) {
     const conv_pair_setup_t setup = pair_setup(pair.from, pair.to);
     const conv_pair_params_t params = pair_params(setup);
     const auto convert = [&](const lines_t& source, uint32_t width) {
-      return run_kernel(select_pair_kernel(pair, setup.slot, {}), &params, source,
-                        line_sizes(setup.out, width), width);
+      return run_kernel(select_pair_kernel({}), &params, source, line_sizes(setup.out, width),
+                        width);
     };
     lines_t line, expected;
     for (uint32_t x = 0; x < kWidth; x += kPart) {

@@ -32,11 +32,7 @@ inline bool has_floats(conv_format_id format) {
 inline conv_pair_setup_t pair_setup(conv_format_id from, conv_format_id to,
                                     conv_slot slot = conv_slot::fixed, bool full_range = true,
                                     const conv_colour_t& colour = named_colour()) {
-  return {conv_format_info(from, full_range),
-          conv_format_info(to, full_range),
-          colour,
-          colour,
-          from,
+  return {conv_format_info(from, full_range), conv_format_info(to, full_range), colour, colour,
           slot};
 }
 
@@ -71,10 +67,10 @@ inline std::array<size_t, 3> line_sizes(const conv_format_info_t& format, uint32
 inline lines_t convert_lines(const conv_pair_setup_t& setup, const lines_t& source, uint32_t width,
                              conv_tiers_t tiers = {}) {
   const conv_pair_params_t params = pair_params(setup);
-  const conv_pair_t* const pair = find_pair(setup.in.format, setup.out.format);
-  if (!pair) throw std::invalid_argument("no pair: " + describe(setup));
-  return run_kernel(select_pair_kernel(*pair, setup.slot, tiers), &params, source,
-                    line_sizes(setup.out, width), width);
+  if (!find_pair(setup.in.format, setup.out.format))
+    throw std::invalid_argument("no pair: " + describe(setup));
+  return run_kernel(select_pair_kernel(tiers), &params, source, line_sizes(setup.out, width),
+                    width);
 }
 
 }  // namespace dec_hevc_core

@@ -1,7 +1,7 @@
 // The vector kernels of all pairs against the plain ones with the vector policy.
 
 #include "convert/pairs/pair_bench.h"
-#include "convert/pairs/plain_steps.h"
+#include "convert/pairs/pair_kernels_plain.h"
 #include "convert/twin_test.h"
 
 namespace dec_hevc_core {
@@ -27,13 +27,12 @@ class PairKernels : public testing::Test {
       };
     };
     for (const conv_tiers_t tiers : vector_tiers()) {
-      const conv_pair_t& pair = *find_pair(setup.in.format, setup.out.format);
       const twins_t twins = {plain_twin,
-                             select_pair_kernel(pair, setup.slot, tiers),
+                             select_pair_kernel(tiers),
                              &params,
                              sizes_of(setup.in),
                              sizes_of(setup.out),
-                             has_floats(pair.from) ? 32 : sample_bits};
+                             has_floats(setup.in.format) ? 32 : sample_bits};
       EXPECT_TRUE(count ? bench_.agree(twins, count) : bench_.agree(twins))
           << describe(setup) << (tiers.avx2 ? ", AVX2" : ", SSE2");
     }

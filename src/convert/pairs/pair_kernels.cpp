@@ -1,9 +1,9 @@
-#include "convert/pairs/pair_steps.h"
+#include "convert/pairs/pair_kernels.h"
 
 #include <algorithm>
 
+#include "convert/pairs/pair_kernels_plain.h"
 #include "convert/pairs/pair_params.h"
-#include "convert/pairs/plain_steps.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -87,9 +87,7 @@ void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* con
   if (whole < count) run_pieces(kPlainSteps, dst, src, whole, count, p);
 }
 
-// All that tells one pair and slot from another is in the parameters.
-conv_kernel_fn select_pair_kernel(const conv_pair_t& pair, conv_slot, conv_tiers_t tiers) {
-  if (pair.is_copy) return nullptr;
+conv_kernel_fn select_pair_kernel(conv_tiers_t tiers) {
   return tiers.best(pair_kernel<kPlainSteps>, pair_kernel<kSse2Steps>, pair_kernel<kAvx2Steps>);
 }
 

@@ -2,7 +2,7 @@
 // The steps of the level for which this is compiled. AVX2 has those that decoded pictures, which
 // are planar YUV, can go through, and the load of v210, which is the slowest.
 
-#include "convert/pairs/pair_steps.h"
+#include "convert/pairs/pair_kernels.h"
 #include "convert/pairs/pixel_operations.h"
 #include "convert/pairs/vector_layouts.h"
 #include "convert/pairs/vector_yuv_to_rgb.h"

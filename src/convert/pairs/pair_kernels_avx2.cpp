@@ -1,4 +1,4 @@
-#include "convert/pairs/vector_steps.h"
+#include "convert/pairs/pair_kernels_simd.h"
 
 namespace dec_hevc_core {
 

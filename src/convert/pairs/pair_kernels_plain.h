@@ -2,7 +2,7 @@
 // The steps that define all others: a group or a pixel at a time.
 
 #include "convert/lanes.h"
-#include "convert/pairs/pair_steps.h"
+#include "convert/pairs/pair_kernels.h"
 #include "convert/pairs/pixel_operations.h"
 
 namespace dec_hevc_core {

@@ -12,6 +12,11 @@
 
 namespace dec_hevc_core {
 
+// The kernel of all pairs: its conv_pair_params_t tell one from another. It finds each plane's line
+// at the plane's own index, and counts the picture's pixels. Between a planar and a semi-planar
+// format it leaves plane 0 alone.
+conv_kernel_fn select_pair_kernel(conv_tiers_t tiers);
+
 // The steps' numbers.
 constexpr unsigned load_step(unsigned layout) { return layout; }
 constexpr unsigned store_step(unsigned layout) { return kLayouts.size() + layout; }
@@ -34,7 +39,7 @@ struct pair_steps_t {
 
 extern const pair_steps_t kPlainSteps, kSse2Steps, kAvx2Steps;
 
-// The kernel of every pair: `steps` for the whole granules, the plain ones for the rest.
+// That kernel: `steps` for the whole granules, the plain ones for the rest.
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params);
 
