@@ -12,7 +12,8 @@
 namespace dec_hevc_core {
 namespace {
 
-constexpr uint32_t kMaxBands = 128;
+constexpr uint32_t kMaxThreads = 128;
+constexpr uint32_t kThinBand = 12;  // rows; at the top of each band filters make some rows twice
 
 // The host may round in another way or trap on exceptions, and threads inherit that from their
 // creator.
@@ -45,17 +46,45 @@ conv_tiers_t allowed_tiers(uint32_t flags) {
           .avx2 = cpu_has(CPU_AVX2) && !(flags & kConvNoAvx2)};
 }
 
-unsigned band_count(uint32_t height, const conv_options_t& options) {
+unsigned thread_count(uint32_t height, const conv_options_t& options) {
   if (options.flags & kConvOneThread) return 1;
   const uint32_t wanted =
       options.thread_count > 0 ? options.thread_count : logical_processor_count();
-  return std::clamp(std::min(wanted, height / kBandAlignment), 1u, kMaxBands);
+  return std::clamp(std::min(wanted, height / kBandAlignment), 1u, kMaxThreads);
 }
 
 }  // namespace
 
+// Threads wake at different times. So each takes band after band, ever thinner ones, and all end
+// together.
+class image_converter_t::band_supply {
+ public:
+  band_supply(const conv_image_desc_t& destination, const conv_image_desc_t& source,
+              unsigned threads)
+      : destination(destination), source(source), threads(threads) {}
+
+  bool take(uint32_t& top, uint32_t& bottom) {
+    const uint32_t height = destination.height;
+    top = next_.load(std::memory_order_relaxed);
+    do {
+      if (top == height) return false;
+      const uint32_t share = (height - top) / (2 * threads - 1);
+      const uint32_t rows = std::max(share, std::min(kThinBand, height / threads));
+      bottom =
+          std::min(height, (top + rows + kBandAlignment - 1) / kBandAlignment * kBandAlignment);
+    } while (!next_.compare_exchange_weak(top, bottom, std::memory_order_relaxed));
+    return true;
+  }
+
+  const conv_image_desc_t &destination, &source;
+  const unsigned threads;
+
+ private:
+  std::atomic<uint32_t> next_ = 0;
+};
+
 image_converter_t::image_converter_t(const CExtAllacator& allocator)
-    : allocator_(allocator), bands_(StlAllocatorT<band_task_t>(allocator)) {}
+    : allocator_(allocator), workers_(StlAllocatorT<converter_worker>(allocator)) {}
 
 conv_result image_converter_t::converter_convert(conv_image_desc_t destination,
                                                  conv_image_desc_t source,
@@ -68,25 +97,26 @@ conv_result image_converter_t::converter_convert(conv_image_desc_t destination,
   conv_image_desc_t inner = inside_borders(destination, options);
   if (options.flip) flip(inner);
 
-  const unsigned bands = band_count(inner.height, options);
+  const unsigned threads = thread_count(inner.height, options);
   SharedThreadPool* pool = nullptr;
   try {
     conv_setup_t setup = {inner, source, options, allowed_tiers(options.flags)};
     setup.options.flags &= ~kConvOneThread;  // all the same to the chain
     if (!prepare_chain(setup)) return conv_result::unsupported;
-    pool = prepare_threads(bands, options.external_pool);
+    pool = prepare_threads(threads, options.external_pool);
   } catch (const std::exception&) {
     return conv_result::out_of_memory;
   }
 
   if (options.has_border()) conv_apply_borders(destination, options);
-  run_bands(inner, source, bands, pool);
+  band_supply supply(inner, source, threads);
+  run_bands(supply, pool);
   return conv_result::converted;
 }
 
 bool image_converter_t::prepare_chain(const conv_setup_t& setup) {
   if (chain_ && chain_->setup == setup) return true;
-  bands_.clear();
+  workers_.clear();
   chain_.reset();
   conv_plan_t plan{StlAllocatorT<conv_step_t>(allocator_)};
   if (!converter_plan_stages(plan, setup.destination, setup.source, setup.options)) return false;
@@ -94,46 +124,40 @@ bool image_converter_t::prepare_chain(const conv_setup_t& setup) {
   return true;
 }
 
-// Makes the bands, and gives the pool for all but the first of them.
+// Gives the pool for all threads but the caller.
 SharedThreadPool* image_converter_t::prepare_threads(unsigned count, SharedThreadPool* lent) {
-  while (bands_.size() < count) bands_.emplace_back(allocator_, *chain_);
-  const unsigned workers = lent ? 0 : count - 1;
-  if (own_pool_ && own_pool_->thread_count() != workers) own_pool_.reset();
-  if (workers == 0) return lent;
-  if (!own_pool_) own_pool_.emplace(allocator_, workers);
-  if (own_pool_->thread_count() != workers) throw std::bad_alloc();
+  while (workers_.size() < count) workers_.emplace_back(allocator_, *chain_);
+  const unsigned own = lent ? 0 : count - 1;
+  if (own_pool_ && own_pool_->thread_count() != own) own_pool_.reset();
+  if (own == 0) return lent;
+  if (!own_pool_) own_pool_.emplace(allocator_, own);
+  if (own_pool_->thread_count() != own) throw std::bad_alloc();
   return &*own_pool_;
 }
 
-void image_converter_t::run_bands(const conv_image_desc_t& destination,
-                                  const conv_image_desc_t& source, unsigned count,
-                                  SharedThreadPool* pool) {
-  const uint64_t units = destination.height / kBandAlignment;
-  const auto first = bands_.begin(), end = std::next(first, count);
-  unsigned index = 0;
-  for (auto band = first; band != end; ++band) {
-    band->destination = &destination;
-    band->source = &source;
-    band->top = static_cast<uint32_t>(units * index / count * kBandAlignment);
-    band->bottom = ++index == count ? destination.height
-                                    : static_cast<uint32_t>(units * index / count * kBandAlignment);
-    if (band != first) pool->submit(band->task);
+void image_converter_t::run_bands(band_supply& supply, SharedThreadPool* pool) {
+  const auto first = workers_.begin(), end = std::next(first, supply.threads);
+  for (auto worker = first; worker != end; ++worker) {
+    worker->supply = &supply;
+    if (worker != first) pool->submit(worker->task);
   }
   first->run();
-  // Waiting takes back a band that no worker has begun: a pool busy with decoding delays nothing.
-  for (auto band = std::next(first); band != end; ++band) pool->wait(band->task);
+  // Waiting takes back what no thread has begun: a pool busy with decoding delays nothing.
+  for (auto worker = std::next(first); worker != end; ++worker) pool->wait(worker->task);
 }
 
-image_converter_t::band_task_t::band_task_t(const CExtAllacator& allocator,
-                                            const conv_chain_t& chain)
+image_converter_t::converter_worker::converter_worker(const CExtAllacator& allocator,
+                                                      const conv_chain_t& chain)
     : band(allocator, chain) {
-  task.function = [](uint64_t self) { reinterpret_cast<band_task_t*>(self)->run(); };
+  task.function = [](uint64_t self) { reinterpret_cast<converter_worker*>(self)->run(); };
   task.argument = reinterpret_cast<uint64_t>(this);
 }
 
-void image_converter_t::band_task_t::run() {
+void image_converter_t::converter_worker::run() {
   const default_float_mode mode;
-  band.run(*destination, *source, top, bottom);
+  for (uint32_t top, bottom; supply->take(top, bottom);) {
+    band.run(supply->destination, supply->source, top, bottom);
+  }
 }
 
 }  // namespace dec_hevc_core

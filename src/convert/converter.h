@@ -19,26 +19,26 @@ class image_converter_t {
                                 const conv_options_t& options) noexcept;
 
  private:
-  struct band_task_t {
-    band_task_t(const CExtAllacator& allocator, const conv_chain_t& chain);
+  class band_supply;
+
+  // What a thread needs to take part.
+  struct converter_worker {
+    converter_worker(const CExtAllacator& allocator, const conv_chain_t& chain);
     void run();
 
     conv_band_t band;
     pool_task_t task;
-    const conv_image_desc_t* destination = nullptr;
-    const conv_image_desc_t* source = nullptr;
-    uint32_t top = 0, bottom = 0;
+    band_supply* supply = nullptr;
   };
 
   bool prepare_chain(const conv_setup_t& setup);
   SharedThreadPool* prepare_threads(unsigned count, SharedThreadPool* lent);
-  void run_bands(const conv_image_desc_t& destination, const conv_image_desc_t& source,
-                 unsigned count, SharedThreadPool* pool);
+  void run_bands(band_supply& supply, SharedThreadPool* pool);
 
   CExtAllacator allocator_;
   std::optional<conv_chain_t> chain_;
-  std::list<band_task_t, StlAllocatorT<band_task_t>> bands_;  // as many as the chain ever had
-  std::optional<SharedThreadPool> own_pool_;                  // while none is lent
+  std::list<converter_worker, StlAllocatorT<converter_worker>> workers_;  // the most so far
+  std::optional<SharedThreadPool> own_pool_;                              // while none is lent
 };
 
 }  // namespace dec_hevc_core
