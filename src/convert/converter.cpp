@@ -136,14 +136,17 @@ SharedThreadPool* image_converter_t::prepare_threads(unsigned count, SharedThrea
 }
 
 void image_converter_t::run_bands(band_supply& supply, SharedThreadPool* pool) {
-  const auto first = workers_.begin(), end = std::next(first, supply.threads);
-  for (auto worker = first; worker != end; ++worker) {
+  pool_task_t* tasks[kMaxThreads];
+  auto worker = workers_.begin();
+  for (unsigned i = 0; i < supply.threads; ++i, ++worker) {
     worker->supply = &supply;
-    if (worker != first) pool->submit(worker->task);
+    tasks[i] = &worker->task;
   }
-  first->run();
+  const std::span others(tasks + 1, supply.threads - 1);
+  if (!others.empty()) pool->submit(others);
+  workers_.front().run();
   // Waiting takes back what no thread has begun: a pool busy with decoding delays nothing.
-  for (auto worker = std::next(first); worker != end; ++worker) pool->wait(worker->task);
+  for (pool_task_t* const task : others) pool->wait(*task);
 }
 
 image_converter_t::converter_worker::converter_worker(const CExtAllacator& allocator,

@@ -1,5 +1,6 @@
 #include "tasks/shared_thread_pool.h"
 
+#include <algorithm>
 #include <exception>
 
 namespace dec_hevc_core {
@@ -34,20 +35,22 @@ void TaskQueue::push(SwitchingTask& task) {
     task.next = *place;
     *place = &task;
   }
-  announce(guard);
+  announce(guard, 1);
 }
 
-void TaskQueue::push(pool_task_t& task) {
+void TaskQueue::push(std::span<pool_task_t* const> tasks) {
   std::unique_lock guard = take_lock();
-  task.next = plain_;
-  plain_ = &task;
-  announce(guard);
+  for (pool_task_t* const task : tasks) task->next = std::exchange(plain_, task);
+  announce(guard, static_cast<unsigned>(tasks.size()));
 }
 
-void TaskQueue::announce(std::unique_lock<std::mutex>& guard) {
-  const bool wakes = ++ready_ > spinning_ && sleeping_ > 0;
+void TaskQueue::announce(std::unique_lock<std::mutex>& guard, unsigned count) {
+  const unsigned ready = ready_ += count, sleeping = sleeping_;
+  const unsigned wanted = std::min({count, sleeping, ready - std::min(ready, spinning_)});
   guard.unlock();
-  if (wakes) work_.notify_one();
+  // Many in one go: a woken worker may take this thread's processor before the next one is woken.
+  if (2 * wanted > sleeping) return work_.notify_all();
+  for (unsigned i = 0; i < wanted; ++i) work_.notify_one();
 }
 
 bool TaskQueue::take_back(pool_task_t& task) {
@@ -124,9 +127,10 @@ SharedThreadPool::~SharedThreadPool() {
   }
 }
 
-void SharedThreadPool::submit(pool_task_t& task) {
-  task.done.store(false, std::memory_order_relaxed);
-  thread_count() > 0 ? task_queue_.push(task) : run(task);
+void SharedThreadPool::submit(std::span<pool_task_t* const> tasks) {
+  for (pool_task_t* const task : tasks) task->done.store(false, std::memory_order_relaxed);
+  if (thread_count() > 0) return task_queue_.push(tasks);
+  for (pool_task_t* const task : tasks) run(*task);
 }
 
 void SharedThreadPool::wait(pool_task_t& task) {

@@ -1,8 +1,10 @@
 #pragma once
 // The worker threads and the one queue that they all serve.
 
+#include <array>
 #include <condition_variable>
 #include <mutex>
+#include <span>
 #include <thread>
 
 #include "platform/allocator.h"
@@ -35,7 +37,7 @@ class TaskQueue {
   explicit TaskQueue(bool may_spin) : may_spin_(may_spin) {}
 
   void push(SwitchingTask& task);
-  void push(pool_task_t& task);
+  void push(std::span<pool_task_t* const> tasks);
   bool take_back(pool_task_t& task);  // false when a worker has it
   work_t pop(bool after_plain_work);  // waits
   void stop();
@@ -51,7 +53,7 @@ class TaskQueue {
 
  private:
   std::unique_lock<std::mutex> take_lock();
-  void announce(std::unique_lock<std::mutex>& guard);
+  void announce(std::unique_lock<std::mutex>& guard, unsigned count);
 
   const bool may_spin_;
   std::mutex lock_;
@@ -81,8 +83,10 @@ class SharedThreadPool {
   unsigned thread_count() const { return static_cast<unsigned>(workers_.size()); }
   TaskQueue& task_queue() { return task_queue_; }
 
-  void submit(pool_task_t& task);  // does the work at once when there are no workers
-  void wait(pool_task_t& task);    // does the work when no worker has begun with it
+  // Does the work at once when there are no workers.
+  void submit(std::span<pool_task_t* const> tasks);
+  void submit(pool_task_t& task) { submit(std::array{&task}); }
+  void wait(pool_task_t& task);  // does the work when no worker has begun with it
 
  private:
   void worker_main();
