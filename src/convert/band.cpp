@@ -87,10 +87,10 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
 
   const uint8_t* src[kTaps] = {};
   const void* params = stage.params;
-  conv_scale_v_params_t taps;
+  conv_scale_v_params_t phase;
   if (stage.filter) {
-    taps = gather_taps(stage, y, src);
-    params = &taps;
+    phase = {gather_taps(stage, y, src), stage.filter->shift, stage.filter->levels};
+    params = &phase;
   } else if (step.type == sharpen) {
     for (int i = 0; i < 3; ++i) src[i] = row(stage.inputs[0], int64_t{y} - 1 + i);
   } else if (step.type == swap_lines) {
@@ -111,8 +111,9 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
   stage.kernel(dst, src, stage.count, params);
 }
 
-conv_scale_v_params_t conv_band_t::gather_taps(const conv_stage_t& stage, uint32_t y,
-                                               const uint8_t** taps) {
+// Gives their weights.
+const int16_t* conv_band_t::gather_taps(const conv_stage_t& stage, uint32_t y,
+                                        const uint8_t** taps) {
   const conv_filter_t& filter = *stage.filter;
   const conv_port_t& input = stage.inputs[0];
   const uint32_t output = stage.fields == conv_fields::both ? y / 2 : y;
@@ -128,7 +129,7 @@ conv_scale_v_params_t conv_band_t::gather_taps(const conv_stage_t& stage, uint32
       taps[t] = row(input, 2 * std::clamp<int64_t>(first + t, 0, last) + field);
     }
   }
-  return {filter.phase(output).weights, filter.shift, filter.levels};
+  return filter.phase(output).weights;
 }
 
 }  // namespace dec_hevc_core

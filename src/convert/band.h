@@ -32,7 +32,7 @@ class conv_band_t {
 
   const uint8_t* row(const conv_port_t& port, int64_t y);
   void make_row(node_t& node, uint32_t y);
-  conv_scale_v_params_t gather_taps(const conv_stage_t& stage, uint32_t y, const uint8_t** taps);
+  const int16_t* gather_taps(const conv_stage_t& stage, uint32_t y, const uint8_t** taps);
 
   const conv_chain_t& chain_;
   ext_vector<node_t> nodes_;  // by stage

@@ -1,6 +1,8 @@
 #pragma once
 // With the scale split into a whole number and sixteen bits of fraction, all stays in 16 bits.
 
+#include <algorithm>
+
 #include "convert/stages/depth_kernels.h"
 #include "convert/stages/stage_simd.h"
 
@@ -14,30 +16,40 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
     return kDepthKernelsPlain.depth[sizeof(In) - 1][sizeof(Out) - 1](dst, src, count, params);
   }
   const auto& p = *static_cast<const conv_depth_params_t*>(params);
-  const uint32_t scale = uint32_t{p.scale} << (16 - p.shift);
-  const auto whole = splat<u16v>(scale >> 16), fraction = splat<u16v>(scale);
-  const auto carries_above = splat<u16v>(~(p.rounding << (16 - p.shift)));
+  const uint32_t scale = uint32_t{p.scale} << (16 - p.shift),
+                 rounding = p.rounding << (16 - p.shift);
   const auto in_min = splat<u16v>(p.in_min), out_min = splat<u16v>(p.out_min),
              out_max = splat<u16v>(p.out_max);
-
-  const auto times_whole = [&](u16v v) { return v * whole | u16v(multiply_high(v, whole) != 0); };
-  const auto times_fraction = [&](u16v v) {
-    const u16v carry = min(subtract_saturated(v * fraction, carries_above), splat<u16v>(1));
-    return multiply_high(v, fraction) + carry;
-  };
+  // `scaled` adds out_min too.
   const auto convert = [&, from = src[0], to = dst[0]](auto scaled) {
     fill_with_words<Out>(to, 0, count, [&](size_t x) {
-      const u16v above = subtract_saturated(load_words<In>(from, x), in_min);
-      return min(add_saturated(scaled(above), out_min), out_max);
+      return min(scaled(subtract_saturated(load_words<In>(from, x), in_min)), out_max);
     });
   };
-  if (scale >> 16 == 0) {
-    convert(times_fraction);
-  } else if ((scale & 0xffff) == 0) {
-    convert(times_whole);
-  } else {
-    convert([&](u16v v) { return add_saturated(times_whole(v), times_fraction(v)); });
+
+  if (scale < 0x8000 && rounding == 0x8000) {  // most ways down
+    const auto twice = splat<u16v>(2 * scale);
+    return convert([&](u16v v) { return average(multiply_high(v, twice), out_min + out_min); });
   }
+  if (scale % 0x10000 == 0 && scale <= 256 << 16) {  // most ways up
+    // The least sample that overflows does so only in the sum.
+    const auto overflowing = splat<u16v>(std::min(0xffff / (scale >> 16) + 1, 0xffffu));
+    const auto others = splat<u16v>((scale >> 16) - 1);
+    return convert([&](u16v v) {
+      v = min(v, overflowing);
+      return add_saturated(add_saturated(v * others, v), out_min);
+    });
+  }
+  const auto whole = splat<u16v>(scale >> 16), fraction = splat<u16v>(scale);
+  const auto carries_above = splat<u16v>(~rounding);
+  const auto times_fraction = [&](u16v v) {
+    const u16v carry = min(subtract_saturated(v * fraction, carries_above), splat<u16v>(1));
+    return add_saturated(multiply_high(v, fraction) + carry, out_min);
+  };
+  if (scale >> 16 == 0) return convert(times_fraction);
+  convert([&](u16v v) {
+    return add_saturated(v * whole | u16v(multiply_high(v, whole) != 0), times_fraction(v));
+  });
 }
 
 constexpr depth_kernel_table kDepthKernels = {
