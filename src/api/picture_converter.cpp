@@ -45,7 +45,7 @@ bool is_convertible(const picture_info_t& picture) {
 }
 
 // Waking a worker takes about as long as converting so many pixels.
-constexpr uint64_t kLeastPixelsABand = 1 << 17;
+constexpr uint64_t kLeastPixelsAThread = 1 << 17;
 
 int32_t useful_threads(const conv_images_t& images, const SharedThreadPool* pool) {
   const auto pixels = [](const conv_image_kind_t& image) {
@@ -53,7 +53,7 @@ int32_t useful_threads(const conv_images_t& images, const SharedThreadPool* pool
   };
   const uint64_t work = std::max(pixels(images.source), pixels(images.destination));
   const uint64_t threads = pool ? pool->thread_count() : 1;
-  return static_cast<int32_t>(std::max<uint64_t>(std::min(work / kLeastPixelsABand, threads), 1));
+  return static_cast<int32_t>(std::max<uint64_t>(std::min(work / kLeastPixelsAThread, threads), 1));
 }
 
 unsigned first_slice_type(const picture_info_t& picture) {

@@ -1,5 +1,5 @@
 #pragma once
-// One thread's share of a conversion: some rows of the destination, and all that they are made of.
+// One thread's way to a band of the destination's rows, through all that they are made of.
 //
 // Rows are asked for by number. A stage that is asked for one asks its inputs for those that it
 // needs, and keeps its last results in a ring. So a row is the same whoever asks, and the image

@@ -67,7 +67,7 @@ TEST_P(KnownSums, MatchOnOneThreadAndOnEight) {
         const auto as_host = [&](image_buffer_t& image) {
           return convert_image(host.stream, &image, &picture);
         };
-        // A stream takes fewer bands for pictures as small as these.
+        // A stream takes fewer threads for pictures as small as these.
         const auto in_bands = [&](image_buffer_t& image) {
           const auto [destination, source] = describe_images(image, picture);
           return uint32_t(converter.converter_convert(destination, source, on_threads(8)));
