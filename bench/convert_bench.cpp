@@ -22,7 +22,7 @@ struct Image : conv_image_desc_t {
     std::memset(memory.data(), 1, memory.capacity());
     for (unsigned plane = 0; plane < info().plane_count(); ++plane) {
       planes[plane] = memory.data() + plane * stride * height;
-      strides[plane] = static_cast<int32_t>(stride);
+      strides[plane] = static_cast<ptrdiff_t>(stride);
     }
   }
   aligned_buffer_c memory;

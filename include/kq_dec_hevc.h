@@ -519,11 +519,10 @@ typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);
 
 /* Codes of the error callback. */
 enum {
-  KQ_ERROR_DECODING = 0, /* slice data of a picture is damaged */
-  KQ_ERROR_MEMORY = 1,   /* an allocation failed, for a NAL unit or while a picture was decoded */
-  KQ_ERROR_PICTURE_SETUP =
-      2,                    /* a picture could not be started; it is skipped, with its error mark */
-  KQ_ERROR_SLICE_HEADER = 3 /* a slice segment was refused */
+  KQ_ERROR_DECODING = 0,      /* slice data of a picture is damaged */
+  KQ_ERROR_MEMORY = 1,        /* an allocation failed, for a NAL unit or a picture */
+  KQ_ERROR_PICTURE_SETUP = 2, /* a picture could not be started: it is skipped, marked */
+  KQ_ERROR_SLICE_HEADER = 3   /* a slice segment was refused */
 };
 
 struct input_stream_t {
@@ -633,8 +632,9 @@ enum {
  * its size, with the help of the stream's threads. Unless the result is KQ_CONVERT_DONE, nothing is
  * written; the bytes between the lines never are.
  *
- * The picture is one that a callback got and that is still held, or a record of the host's own with
- * sps, plane and stride filled in: 4:0:0 (with planes as for 4:2:0) to 4:4:4, of 8 to 14 bits.
+ * The picture is one that a callback got and that is still held, or a zeroed record of the host's
+ * own with sps, plane and stride filled in: of 8 to 14 bits, and 4:0:0 (with the planes and the
+ * even displayed size of 4:2:0) to 4:4:4.
  * Call it between two feeds or inside a callback on the feeding thread, never from a worker's. */
 KQ_API uint32_t convert_image(input_stream_t* stream, image_buffer_t* destination,
                               const picture_info_t* picture);

@@ -159,7 +159,7 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
       if (!picture || !data) return kControlRefused;
       auto& image = *static_cast<image_buffer_t*>(data);
       const bool done = image.fourcc ? convert(image, *picture) == conv_result::converted
-                                     : show_planes(*picture, image);
+                                     : lend_planes(*picture, image);
       return done ? kControlDone : kControlRefused;
     }
 

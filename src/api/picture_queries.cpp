@@ -156,7 +156,7 @@ void set_image_geometry(const picture_info_t& picture, image_buffer_t& image) {
   image.fourcc = native_fourcc(sps.chroma_format_idc, sps.BitDepthY);
 }
 
-bool show_planes(const picture_info_t& picture, image_buffer_t& image) {
+bool lend_planes(const picture_info_t& picture, image_buffer_t& image) {
   if (picture.not_output || !picture.sps || !picture.plane[0]) return false;
   set_image_geometry(picture, image);
   return true;

@@ -20,6 +20,6 @@ uint32_t native_fourcc(uint8_t chroma_format_idc, uint8_t BitDepthY);
 void set_image_geometry(const picture_info_t& picture, image_buffer_t& image);
 
 // The same for a host: false, and the image is as it was, when the picture has nothing to show.
-bool show_planes(const picture_info_t& picture, image_buffer_t& image);
+bool lend_planes(const picture_info_t& picture, image_buffer_t& image);
 
 }  // namespace dec_hevc_core

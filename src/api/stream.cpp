@@ -83,10 +83,10 @@ input_stream_t* open_stream(kq_resource_function_t resources, void* context,
 
 uint32_t stream_convert_image(input_stream_t* stream, const image_buffer_t* image,
                               const picture_info_t* picture) {
-  if (!stream || !stream->decoder || !image || !picture) return KQ_CONVERT_INVALID;
-  hevc_dec_wrapper& wrapper = *static_cast<hevc_dec_wrapper*>(stream->decoder);
-  return wrapper.call(KQ_CONVERT_OUT_OF_MEMORY,
-                      [&] { return static_cast<uint32_t>(wrapper.convert(*image, *picture)); });
+  hevc_dec_wrapper* const wrapper = stream ? wrapper_of(stream) : nullptr;
+  if (!wrapper || !image || !picture) return KQ_CONVERT_INVALID;
+  return wrapper->call(KQ_CONVERT_OUT_OF_MEMORY,
+                       [&] { return static_cast<uint32_t>(wrapper->convert(*image, *picture)); });
 }
 
 hevc_dec_wrapper::hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources,

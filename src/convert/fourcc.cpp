@@ -76,8 +76,10 @@ conv_image_desc_t image_desc_from_fourcc(const image_buffer_t& image) {
   conv_image_desc_t desc;
   desc.width = image.width;
   desc.height = image.height;
-  std::ranges::copy(image.plane, desc.planes.begin());
-  std::ranges::copy(image.stride, desc.strides.begin());
+  for (unsigned plane = 0; plane < 3; ++plane) {
+    desc.planes[plane] = image.plane[plane];
+    desc.strides[plane] = static_cast<int32_t>(image.stride[plane]);
+  }
   desc.format = find_format(kStraight, image.fourcc);
   if (desc.format == none) {
     desc.format = find_format(kSwapped, image.fourcc);

@@ -37,8 +37,8 @@ struct conv_image_kind_t {
 };
 
 struct conv_image_desc_t : conv_image_kind_t {
-  std::array<uint8_t*, 3> planes{};  // their top rows
-  std::array<int32_t, 3> strides{};  // in bytes; negative when the rows go upwards in memory
+  std::array<uint8_t*, 3> planes{};    // their top rows
+  std::array<ptrdiff_t, 3> strides{};  // in bytes; negative when the rows go upwards in memory
   uint32_t left_extension = 0, right_extension = 0;  // pixels by which a source is widened
 
   uint8_t* row(unsigned plane, ptrdiff_t y) const { return planes[plane] + y * strides[plane]; }

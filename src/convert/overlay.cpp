@@ -90,7 +90,7 @@ void conv_overlay_t::draw(const conv_image_desc_t& destination, const conv_image
   }
   for (unsigned plane = 0; plane < 3; ++plane) {
     text.planes[plane] = buffer_.data() + plane * plane_bytes;
-    text.strides[plane] = static_cast<int32_t>(stride);
+    text.strides[plane] = static_cast<ptrdiff_t>(stride);
   }
   draw_overlay_text(text, caption, scale_x, scale_y);
 

@@ -40,7 +40,7 @@ bool is_sound(const conv_image_desc_t& image, uint64_t extensions) {
   }
   const conv_format_info_t info = image.info();
   for (unsigned plane = 0; plane < info.plane_count(); ++plane) {
-    const uint64_t stride = std::abs(int64_t{image.strides[plane]});
+    const uint64_t stride = std::abs(image.strides[plane]);
     if (!image.planes[plane] || stride < image.stored_info(plane).line_bytes(plane, width)) {
       return false;
     }

@@ -21,8 +21,8 @@ enum cpu_feature : uint32_t {
   CPU_AVX2 = 0x800000,
 };
 
-// Fills the process-wide mask. Runs once, before the first decoder fills
-// the kernel tables; tests run it again with fewer bits allowed, while no decoder exists.
+// Fills the process-wide mask. Runs once, before the first decoder fills the kernel tables; tests
+// run it again with fewer bits allowed, while no decoder exists.
 void detect_cpu_features(uint32_t allowed);
 
 // The bits of `bits` that the processor has.

@@ -26,8 +26,8 @@ class processor_set {
  private:
   bool empty() const { return CPU_COUNT_S(sizeof mask_, mask_) == 0; }
 
-  static constexpr unsigned kMostProcessors =
-      8192;  // the system refuses masks smaller than its own
+  // The system refuses masks smaller than its own.
+  static constexpr unsigned kMostProcessors = 8192;
   cpu_set_t mask_[kMostProcessors / CPU_SETSIZE] = {};
 };
 

@@ -190,7 +190,7 @@ TEST(native_format, planes_begin_at_the_first_displayed_sample) {
       picture.stride[i] = i ? 50 : 100;
     }
     image_buffer_t image = {};
-    ASSERT_TRUE(show_planes(picture, image));
+    ASSERT_TRUE(lend_planes(picture, image));
     EXPECT_EQ(image.plane[0] - samples[0], test.luma);
     EXPECT_EQ(image.plane[1] - samples[1], test.chroma);
     EXPECT_EQ(image.plane[2] - samples[2], test.chroma);
@@ -200,7 +200,7 @@ TEST(native_format, planes_begin_at_the_first_displayed_sample) {
 
     picture.not_output = 1;
     const image_buffer_t before = image;
-    EXPECT_FALSE(show_planes(picture, image));
+    EXPECT_FALSE(lend_planes(picture, image));
     EXPECT_EQ(std::memcmp(&image, &before, sizeof image), 0);
   }
 }

@@ -121,7 +121,7 @@ class TestImage : public conv_image_desc_t {
     const size_t stride = (line_bytes(plane) + kMargin) | 1, count = info().rows(plane, height);
     padded_[plane].assign(kMargin + count * stride, kGuard);
     planes[plane] = &padded_[plane][kMargin + (upwards ? (count - 1) * stride : 0)];
-    strides[plane] = static_cast<int32_t>(upwards ? -stride : stride);
+    strides[plane] = static_cast<ptrdiff_t>(upwards ? -stride : stride);
   }
 
   void fence(unsigned plane, bool at_end) {
