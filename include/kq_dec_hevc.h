@@ -521,7 +521,8 @@ typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);
 enum {
   KQ_ERROR_DECODING = 0,      /* slice data of a picture is damaged */
   KQ_ERROR_MEMORY = 1,        /* an allocation failed, for a NAL unit or a picture */
-  KQ_ERROR_PICTURE_SETUP = 2, /* a picture could not be started: it is skipped, marked */
+  KQ_ERROR_PICTURE_SETUP = 2, /* a picture could not be started: it is skipped with its error mark,
+                                 or dropped when no picture came before it */
   KQ_ERROR_SLICE_HEADER = 3   /* a slice segment was refused */
 };
 

@@ -170,6 +170,7 @@ uint32_t hevc_dec_wrapper::feed(const uint8_t* data, uint32_t size) {
   } else if (!settings_.decoding_enabled) {
     has_last_sei_ = false;
   }
+  carry_out_requests();  // a worker's, which must not take these bytes with it
   if (check_stop()) return data ? 0 : 1;
   if (!data) return end_stream();
 

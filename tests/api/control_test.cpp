@@ -244,6 +244,11 @@ TEST_F(stream_object, a_reset_from_a_workers_callback_waits_for_the_next_call) {
   EXPECT_EQ(decoder->log, "");
   control(CTRL_NOP);
   EXPECT_EQ(decoder->log, "reset ");
+
+  // Bytes that are fed next belong to what comes after it.
+  std::thread([&] { decoder->callbacks.pic_decoded(decoder->picture); }).join();
+  stream->copy_bytes(stream, nullptr, 0);
+  EXPECT_TRUE(decoder->log.starts_with("reset reset end ")) << decoder->log;
 }
 
 // ---- Opening ----
