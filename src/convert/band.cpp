@@ -54,12 +54,16 @@ void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_des
     bottoms_[plane] = info.rows(plane, bottom);
   }
 
+  next_destination_.start(destination, nodes_.size());
+  next_source_.start(source, nodes_.size());
+
   // Planes that come out of one stage must keep in step. The others are faster one after the other.
   const uint32_t strip = planes_meet_ ? 1 : bottom - top;
   std::array<uint32_t, 3> next = tops_;
   for (uint32_t reached = top + strip; reached <= bottom; reached += strip) {
     for (unsigned plane = 0; plane < info.plane_count(); ++plane) {
       const uint32_t end = info.rows(plane, reached);
+      next_destination_.expect(destination, plane, int64_t{end} - 1);
       while (next[plane] < end) row(chain_.outputs[plane], next[plane]++);
     }
   }
@@ -68,7 +72,10 @@ void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_des
 // Valid until the stage has made as many other rows as its ring holds. Of no use for a final plane.
 inline const uint8_t* conv_band_t::row(const conv_port_t& port, int64_t y) {
   y = std::clamp<int64_t>(y, 0, port.last_row);
-  if (port.stage == conv_port_t::kSource) return source_->row(port.plane, y);
+  if (port.stage == conv_port_t::kSource) {
+    if (planes_meet_) next_source_.expect(*source_, port.plane, y + 1);
+    return source_->row(port.plane, y);
+  }
   node_t& node = nodes_[port.stage];
   const size_t slot = y & (node.stage->ring_rows - 1);
   if (node.held[slot] != y) {
@@ -107,6 +114,10 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
     const bool to_host = stage.is_final[plane] && y >= tops_[plane] && y < bottoms_[plane];
     dst[start + i] = to_host ? destination_->row(plane, y)
                              : node.ring[plane] + (y & (stage.ring_rows - 1)) * node.pitch;
+  }
+  if (planes_meet_) {
+    next_source_.step();
+    next_destination_.step();
   }
   stage.kernel(dst, src, stage.count, params);
 }

@@ -6,6 +6,7 @@
 // does not depend on how it is cut into bands.
 
 #include "convert/chain.h"
+#include "convert/lookahead.h"
 
 namespace dec_hevc_core {
 
@@ -37,12 +38,14 @@ class conv_band_t {
   const conv_chain_t& chain_;
   ext_vector<node_t> nodes_;  // by stage
   aligned_buffer_c rings_;
-  bool planes_meet_ = false;  // some stage makes several
+  // Some stage makes several. Then each row goes through all stages before the next one starts.
+  bool planes_meet_ = false;
 
   // Of the present run.
   const conv_image_desc_t* destination_ = nullptr;
   const conv_image_desc_t* source_ = nullptr;
-  std::array<uint32_t, 3> tops_{}, bottoms_{};  // by plane, in its rows
+  std::array<uint32_t, 3> tops_{}, bottoms_{};       // by plane, in its rows
+  conv_lookahead_t next_destination_, next_source_;  // only where planes meet
 };
 
 }  // namespace dec_hevc_core

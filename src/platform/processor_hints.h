@@ -14,6 +14,11 @@ inline void prefetch_for_reading(const void* address) {
   __asm__ volatile("prefetcht0 (%0)" : : "r"(address));
 }
 
+// Into the second cache, where it displaces nothing that is in use.
+inline void prefetch_for_later(const void* address) {
+  __asm__ volatile("prefetcht1 (%0)" : : "r"(address));
+}
+
 // Takes the cache line away from all other processors. Compilers would make a plain prefetch of it,
 // for the sake of processors that take this one for no operation.
 inline void prefetch_for_writing(const void* address) {
