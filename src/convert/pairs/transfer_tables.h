@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "convert/pairs/pair_factors.h"
 #include "convert/kernel.h"
+#include "convert/pairs/pair_factors.h"
 #include "platform/allocator.h"
 
 namespace dec_hevc_core {
