@@ -101,6 +101,7 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
   } else if (step.type == sharpen) {
     for (int i = 0; i < 3; ++i) src[i] = row(stage.inputs[0], int64_t{y} - 1 + i);
   } else if (step.type == swap_lines) {
+    // The last of an odd number of rows stays, even if a filter could make a partner for it.
     const uint32_t height = step.in.plane_height(step.plane);
     src[0] = row(stage.inputs[0], height % 2 && y + 1 >= height ? y : y ^ 1);
   } else {
@@ -122,7 +123,7 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
   stage.kernel(dst, src, stage.count, params);
 }
 
-// Gives their weights.
+// Points `taps` at the four input rows of output row y, and gives their weights.
 const int16_t* conv_band_t::gather_taps(const conv_stage_t& stage, uint32_t y,
                                         const uint8_t** taps) {
   const conv_filter_t& filter = *stage.filter;

@@ -44,8 +44,9 @@ class conv_band_t {
   // Of the present run.
   const conv_image_desc_t* destination_ = nullptr;
   const conv_image_desc_t* source_ = nullptr;
-  std::array<uint32_t, 3> tops_{}, bottoms_{};       // by plane, in its rows
-  conv_lookahead_t next_destination_, next_source_;  // only where planes meet
+  std::array<uint32_t, 3> tops_{}, bottoms_{};  // by plane, in its rows
+  // Only where planes meet, as they do in the long chains: short ones are slower with it.
+  conv_lookahead_t next_destination_, next_source_;
 };
 
 }  // namespace dec_hevc_core

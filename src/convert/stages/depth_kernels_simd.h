@@ -28,6 +28,7 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
   };
 
   if (scale < 0x8000 && rounding == 0x8000) {  // most ways down
+    // The product keeps one bit more, which the average rounds off.
     const auto twice = splat<u16v>(2 * scale);
     return convert([&](u16v v) { return average(multiply_high(v, twice), out_min + out_min); });
   }
