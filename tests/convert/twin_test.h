@@ -18,8 +18,11 @@ namespace dec_hevc_core {
 
 // The converter's levels that this machine has, the plain one first.
 inline std::vector<conv_tiers_t> machine_tiers() {
+  init_kernels();
+  const bool avx2 = cpu_has(CPU_AVX2);
+  EXPECT_EQ(avx2, __builtin_cpu_supports("avx2") != 0) << "a level isn't tried";
   std::vector<conv_tiers_t> tiers = {{}, {.sse2 = true}};
-  if (cpu_has(CPU_AVX2)) tiers.push_back({.sse2 = true, .avx2 = true});
+  if (avx2) tiers.push_back({.sse2 = true, .avx2 = true});
   return tiers;
 }
 inline std::vector<conv_tiers_t> vector_tiers() {
