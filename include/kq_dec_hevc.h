@@ -1,13 +1,22 @@
 /* kq_dec_hevc: an H.265/HEVC video decoder.
  *
- * A host opens one stream object for each video, feeds it the bytes of an Annex B byte stream in
- * buffers of any size, and receives headers and pictures through callbacks that it names in its
- * resource function. README.md has a short example, examples/decode.cpp a complete host.
+ * What a host does, in this order:
+ *   1. open_hevcin_Video_stream() gives a stream object, one for each video.
+ *   2. CTRL_SET_OPTIONS and other settings, then CTRL_START_DECODING.
+ *   3. copy_bytes() feeds the bytes of an Annex B byte stream, in buffers of any size. After each
+ *      call CTRL_GET_AND_CLEAR_STATE tells what has come; with KQ_STATE_PICTURE, CTRL_GET_PICTURE
+ *      gives the picture. Then the rest of the buffer is fed.
+ *   4. copy_bytes() with null gives the last pictures, one a call, until it returns 0.
+ *   5. close() ends the stream.
+ * README.md has that as a short program, examples/decode.cpp as a complete one.
  *
- * Every record below is part of the binary interface: hosts read the fields at their offsets, so
- * neither order nor width may change. Integers are little-endian. Unless a field's comment says
- * otherwise, fields carry the value of the H.265 syntax element of the same name; a field without
- * the element's _minusN suffix carries the value with N added.
+ * One thread at a time may use a stream; streams know nothing of each other. Pointers that the
+ * library hands out stay good until the next copy_bytes, reset, CTRL_RESET, CTRL_DISCARD or close;
+ * a query also overwrites its own last answer. What they point at is only for reading.
+ *
+ * Most names here, such as sps_t, have no prefix: hosts do well to include this file in few of
+ * theirs. All records are part of the binary interface: neither order nor width of a field may
+ * change. Integers are little-endian.
  */
 #ifndef KQ_DEC_HEVC_H
 #define KQ_DEC_HEVC_H
@@ -26,7 +35,405 @@
 extern "C" {
 #endif
 
+/* ---- The stream ----------------------------------------------------------------------------- */
+
+typedef struct input_stream_t input_stream_t;
+
+/* Null when memory is short. The library then uses the C library's heap and writes its messages to
+ * standard output; open_hevcin_Video_stream_ex, further down, takes functions of the host's. */
+KQ_API input_stream_t* open_hevcin_Video_stream(void);
+
+struct input_stream_t {
+  uint32_t (*nop_0)(void);
+  uint32_t (*nop_1)(void);
+  uint32_t (*nop_2)(void);
+
+  /* Feeds bytes and returns how many were taken: fewer than size, even 0, when there is something
+   * for the host to see. CLEAR THE STATE WORD AFTER EVERY CALL, with CTRL_GET_AND_CLEAR_STATE:
+   * while an event is left in it no further byte is taken, and the end never comes.
+   *
+   * Null data ends the stream. Each such call outputs one picture at most and returns 1, or 0 when
+   * all is done; then another stream may follow. Other data with size 0 only ends the NAL unit in
+   * hand. */
+  uint32_t (*copy_bytes)(input_stream_t* stream, const uint8_t* data, uint32_t size);
+  uint32_t (*nop_4)(void);
+
+  /* Carries out a control code, CTRL_..., with a value, or data of data_size bytes. */
+  uint32_t (*control)(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
+                      uint32_t data_size);
+  uint32_t (*nop_6)(void);
+
+  /* For another video: drops all pictures, and the parameter sets unless no picture has come yet.
+   * Settings stay. */
+  void (*reset)(input_stream_t* stream);
+  void (*close)(input_stream_t* stream);
+  void* unused[4];
+  void* decoder; /* the library's own */
+};
+
+/* ---- The state word: what has happened ------------------------------------------------------ */
+
+enum {
+  KQ_STATE_STOPPED = 0x1, /* copy_bytes has stopped for a picture, an SEI message or a VPS */
+  KQ_STATE_ERROR = 0x2, /* a parameter set was refused, a NAL unit's type is unknown, or memory ran
+                           out; feeding may go on. Damaged pictures don't set it */
+  KQ_STATE_PICTURE = 0x200000,         /* a picture was output: it is there until the next feed */
+  KQ_STATE_PICTURE_GOOD = 0x400000,    /* and has no decoding_error (see picture_info_t) */
+  KQ_STATE_PICTURE_DECODED = 0x100000, /* comes with KQ_STATE_PICTURE */
+  KQ_STATE_SEI = 0x4000000,            /* for CTRL_GET_LAST_SEI */
+  KQ_STATE_VPS = 0x8000000,
+  /* These three stop copy_bytes only before CTRL_START_DECODING, for a host that wants to know a
+   * video's size first. */
+  KQ_STATE_SPS = 0x100,
+  KQ_STATE_PPS = 0x800,
+  KQ_STATE_NAL_TYPE_5 = 0x400
+};
+
+/* ---- Control codes -------------------------------------------------------------------------- */
+
+/* Results of control, unless the code's comment says otherwise. */
+#define KQ_CONTROL_DONE 0u
+#define KQ_CONTROL_NOT_FOUND 1u        /* there is no such thing with this picture */
+#define KQ_CONTROL_REFUSED 0xFFFFFFFFu /* bad value or data, or no picture to ask about */
+
+/* Each comment names what the code takes as value or data. Codes that ask for a pointer to a record
+ * take the address of the host's pointer as data, and its size. */
+enum {
+  /* Starting. Without CTRL_START_DECODING headers are read, but pictures skipped. */
+  CTRL_START_DECODING = 0x10001, /* value: KQ_SKIP_...; data: the uint32_t N of KQ_SKIP_BY_INTERVAL,
+                                    or null. Once started, it only changes these, and the result is
+                                    KQ_CONTROL_REFUSED all the same */
+  CTRL_SET_OPTIONS = 0x10002,    /* value: the sum of KQ_OPTION_... */
+
+  /* After each copy_bytes. */
+  CTRL_GET_AND_CLEAR_STATE = 0x10010, /* result: the sum of KQ_STATE_... */
+  CTRL_GET_STATE = 0x10003,           /* the same, but nothing is cleared */
+  CTRL_CLEAR_STATE = 0x101b3, /* also ends decoding until CTRL_START_DECODING: rarely meant */
+
+  /* About the picture that was output last, until the next feed. */
+  CTRL_GET_PICTURE = 0x10007,             /* data: image_buffer_t, which says how */
+  CTRL_GET_PICTURE_GEOMETRY = 0x10004,    /* data: const picture_geometry_t ** */
+  CTRL_GET_PICTURE_GEOMETRY_EX = 0x10014, /* the same */
+  CTRL_GET_PICTURE_INFO = 0x10006,        /* data: const picture_coding_info_t ** */
+  CTRL_GET_PICTURE_INFO_EX = 0x1000f,     /* the same */
+  CTRL_GET_SEI_MESSAGES = 0x101b6,        /* data: sei_list_t */
+
+  /* These, and the geometry, are the picture's too, but without one those read last. */
+  CTRL_GET_VPS = 0x10090,      /* data: const vps_t ** */
+  CTRL_GET_SPS = 0x10091,      /* data: const sps_t ** */
+  CTRL_GET_PPS = 0x10092,      /* data: const pps_t ** */
+  CTRL_GET_LAST_SEI = 0x10303, /* data: sei_message_t; none after a picture until one is read */
+
+  /* Time stamps and other data of the host's that travel with a picture: see below. */
+  CTRL_PUT_USER_DATA = 0x10008,    /* data: up to 256 bytes; the rest is cut off */
+  CTRL_GET_USER_DATA = 0x10009,    /* data: const uint8_t ** */
+  CTRL_PUT_USER_DATA_EX = 0x10025, /* the same for a second queue, which merges items */
+  CTRL_GET_USER_DATA_EX = 0x10021,
+
+  /* Seeking and starting anew. */
+  CTRL_DISCARD = 0x1000c, /* drops all pictures and user data, and clears the state word. Then feed
+                             from the new place on: see below. KQ_CONTROL_REFUSED: done, but memory
+                             had run out */
+  CTRL_RESET = 0x10000,   /* as the reset slot; also clears the state word, and ends decoding until
+                             CTRL_START_DECODING */
+
+  /* Settings; they hold from the next picture on. */
+  CTRL_SET_INPUT_MODE = 0x10081,      /* value: KQ_INPUT_... */
+  CTRL_SET_THREADING_MODE = 0x101b7,  /* value: KQ_THREADING_... */
+  CTRL_SET_THREAD_COUNT = 0x101b5,    /* value: threads, in its low 16 bits, up to a ceiling; 0 and
+                                         0xFFFF: one for each processor */
+  CTRL_SET_TEMPORAL_LAYERS = 0x1008d, /* value: layers to decode, 1 to 7; any other value: all */
+  CTRL_SET_PICTURE_POOL_SIZE = 0x10302, /* value: pictures to keep memory for, in its low 8 bits;
+                                           raised whenever a stream needs more */
+
+  /* Settings that trade exactness for speed. */
+  CTRL_SET_DECODING_PRESET = 0x1008f,   /* value: KQ_PRESET_...; result: always KQ_CONTROL_REFUSED,
+                                           although it is done */
+  CTRL_SET_DEBLOCKING_MODE = 0x10082,   /* value: KQ_FILTER_... */
+  CTRL_SET_SAO_MODE = 0x10083,          /* value: KQ_FILTER_... */
+  CTRL_SET_LOOP_FILTER_MODE = 0x10085,  /* value: KQ_FILTER_..., for both */
+  CTRL_SET_MV_PRECISION_MODE = 0x1008a, /* value: KQ_MV_... */
+
+  CTRL_NOP = 0x10202,
+  CTRL_GET_DEFAULT_CONFIG = 0x300005 /* data: decoder_config_t; nothing reads it */
+};
+
+/* Seeking. After CTRL_DISCARD the host feeds from any place, best from an IRAP picture (IDR, CRA or
+ * BLA). Pictures are skipped until an IRAP picture comes, a recovery point SEI message, or 250
+ * pictures have been skipped in a row. In the last two cases pictures are decoded with what
+ * references there are, and carry their error mark while some are missing.
+ *
+ * User data. The host queues an item before it feeds the first byte of a picture, and gets it back,
+ * once, with that picture. Every picture should have one: a picture without takes what is queued
+ * next. Of several items before one picture the last counts. Up to 31 items wait; a further one is
+ * refused. The size isn't given back, so all items should have the same.
+ *
+ * In the second queue the first 16 bytes of a longer item are its key: neighbours with equal keys
+ * become one, so that a host may repeat the item with each part of a picture. Set the top bit of
+ * the key's byte 7: without it an item may also give way to the next one because its first 8 bytes
+ * compare lower than the last picture's. */
+
+enum {
+  KQ_OPTION_OUTPUT_ORDER = 0x10, /* pictures come in output order; else in decoding order */
+  KQ_OPTION_OVERLAY = 0x1E000    /* any of these bits: converted pictures get their type and their
+                                    PicOrderCntVal written into the top left corner */
+};
+
+/* Which pictures are skipped; with them go all that are predicted from a skipped one. */
+enum {
+  KQ_SKIP_NOTHING = 0,
+  KQ_SKIP_B = 1,
+  KQ_SKIP_P_AND_B = 2, /* only I pictures are left */
+  KQ_SKIP_ALL = 3,
+  KQ_SKIP_NON_REFERENCE = 4, /* those that no other of their temporal layer needs */
+  KQ_SKIP_BY_INTERVAL = 5    /* all but every Nth: for streams of I pictures */
+};
+
+enum {
+  KQ_INPUT_STREAM = 0,      /* only start codes divide the bytes */
+  KQ_INPUT_NAL_UNITS = 1,   /* a buffer's end ends a NAL unit too; one that comes alone, as from MP4
+                               or RTP, then needs no start code */
+  KQ_INPUT_ACCESS_UNITS = 2 /* and it ends a picture, which comes from the same call. Live video
+                               should use this, with KQ_THREADING_ONE_PICTURE or _OFF and an encoder
+                               that doesn't reorder: otherwise it does no more than 1 */
+};
+
+#define KQ_THREADING_OFF 0u         /* the feeding thread decodes */
+#define KQ_THREADING_PICTURES 1u    /* several pictures at once: the fastest, but they come later */
+#define KQ_THREADING_ONE_PICTURE 2u /* several threads for one picture at a time */
+#define KQ_THREADING_AUTO 0xFFFFFFFFu /* the default: as KQ_THREADING_PICTURES */
+
+enum {
+  KQ_PRESET_EXACT = 0,             /* any other value does the same */
+  KQ_PRESET_FILTER_REFERENCES = 1, /* KQ_FILTER_REFERENCES for both loop filters */
+  KQ_PRESET_NO_FILTERS = 2,        /* KQ_FILTER_OFF for both; so do the next two */
+  KQ_PRESET_SIMPLE_MOTION = 3,     /* and KQ_MV_ONE_FRACTION */
+  KQ_PRESET_WHOLE_MOTION = 4       /* and KQ_MV_WHOLE */
+};
+
+enum {
+  KQ_FILTER_OFF = 0, /* errors add up until the next IRAP picture */
+  KQ_FILTER_ON = 1,
+  KQ_FILTER_REFERENCES = 2 /* off for pictures that no other needs: errors don't spread */
+};
+
+enum {
+  KQ_MV_EXACT = 0,
+  KQ_MV_ONE_FRACTION = 1, /* motion vectors with two fractions lose the vertical one */
+  KQ_MV_WHOLE = 2         /* motion by whole luma samples */
+};
+
+/* ---- Pictures ------------------------------------------------------------------------------- */
+
+/* The name of a pixel format, such as KQ_FOURCC('B', 'G', 'R', 'A'). */
+#define KQ_FOURCC(a, b, c, d)                                                            \
+  ((uint32_t)(uint8_t)(a) | (uint32_t)(uint8_t)(b) << 8 | (uint32_t)(uint8_t)(c) << 16 | \
+   (uint32_t)(uint8_t)(d) << 24)
+
+/* What CTRL_GET_PICTURE does depends on the record that it gets.
+ *
+ * With fourcc 0 nothing is copied: the record is filled, fourcc too, and its planes are the
+ * decoder's own. They stay until the next feed, and must not be written: later pictures are
+ * predicted from them. A sample takes 1 byte at a bit depth of 8, else 2, the low one first; luma
+ * and chroma may differ (BitDepthY and BitDepthC of the SPS). A record that comes back as it was
+ * answered asks for the planes of the next picture.
+ *
+ * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
+ * docs/formats.md, and the planes and strides that the format has, in memory of its own. That must
+ * not overlap the picture; the decoder's pictures are never written. */
+typedef struct image_buffer_t {
+  uint32_t width; /* of the displayed area, in pixels */
+  uint32_t height;
+  uint32_t fourcc; /* the decoder's planes: I420 for 8 bits of luma, X009 to X014 for more */
+  uint32_t reserved_12;
+  uint8_t* plane[3]; /* their top rows: Y, Cb and Cr of the decoder's planes */
+  uint64_t reserved_40;
+  uint32_t stride[3]; /* in bytes; taken as int32_t, so rows may go upwards in memory */
+  uint32_t reserved_60;
+  uint64_t reserved_64[3];
+} image_buffer_t;
+
+typedef struct picture_geometry_t {
+  uint32_t width; /* of the displayed area */
+  uint32_t height;
+  uint32_t aspect_ratio_idc;
+  uint32_t reserved_12;               /* 0 */
+  uint32_t reserved_16;               /* 0x3FFFF */
+  uint32_t reserved_20;               /* 1 */
+  uint32_t reserved_24;               /* 0 */
+  uint32_t display_aspect_horizontal; /* of the picture as it is to be shown, such as 16 and 9 */
+  uint32_t display_aspect_vertical;
+  uint32_t time_scale; /* ticks a second, and ticks from picture to picture: both 0xFFFFFFFF when */
+  uint32_t num_units_in_tick; /* the stream doesn't say */
+  uint32_t sps_max_sub_layers;
+} picture_geometry_t;
+
+enum { KQ_SLICE_B = 0, KQ_SLICE_P = 1, KQ_SLICE_I = 2 };
+
+typedef struct picture_coding_info_t {
+  int32_t PicOrderCntVal;
+  uint32_t slice_type; /* of the first slice segment: KQ_SLICE_... */
+  uint32_t slice_type_copy;
+  uint32_t reserved_12[9];
+  uint32_t reserved_48;       /* 8 */
+  uint32_t picture_structure; /* 0 frame, 1 top field, 2 bottom field */
+  uint32_t top_field_first;
+  uint32_t reserved_60[5];
+  uint32_t repeat_first_field;
+  uint32_t reserved_84;
+  uint32_t progressive_frame;
+  uint32_t reserved_92[2];
+  uint32_t field_seq_flag;
+  uint32_t reserved_104[3];
+} picture_coding_info_t;
+
+/* Messages of one picture are packed one after another, each followed by its payload: the next one
+ * starts 16 + payloadSize bytes after this one, without alignment. */
+typedef struct KQ_UNALIGNED sei_message_t {
+  uint32_t payloadType;
+  uint32_t payloadSize;
+  const uint8_t* payload;
+} sei_message_t;
+
+typedef struct sei_list_t {
+  const sei_message_t* first;
+  uint32_t count;
+  uint64_t size; /* bytes of all messages */
+} sei_list_t;
+
+typedef struct decoder_config_t {
+  uint8_t bytes[1684];
+} decoder_config_t;
+
+/* ---- Functions of the host's ---------------------------------------------------------------- */
+
+/* Returns the host's function of that name, or null. Names and signatures:
+ *   "malloc"       void *(uint64_t size)                "free"       void (void *)
+ *   "malloc_numa"  void *(uint64_t size, int32_t node)  "free_numa"  void (void *)
+ *   "err_printf"   printf-like, for messages without a line's end
+ * and the callbacks, each of type kq_callback_t but for the last:
+ *   "nalu_callback"                                     nal_header_t, before all others
+ *   "vps_callback" "sps_callback" "pps_callback"        the parameter set
+ *   "sei_callback"                                      sei_message_t
+ *   "slice_header_callback"                             slice_segment_header_t
+ *   "pic_callback"                                      picture_info_t: all its slices are read
+ *   "pic_decoded_callback"                              the same: its samples are there
+ *   "pic_output_callback"                               the same: its turn to be shown has come
+ *   "pic_skipped_callback"                              the same, in place of pic_output_callback
+ *   "error_callback"                                    kq_error_callback_t
+ *
+ * Memory. These functions may be called on worker threads, also between the host's calls, but never
+ * two at a time for one stream. Their blocks need no alignment. How much is asked for follows from
+ * what a stream claims: less than a hundred bytes can ask for pictures of 32768 x 32768 samples. A
+ * host that takes streams from strangers sets a limit, beyond which its "malloc" answers null; the
+ * library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY), and goes on.
+ *
+ * Records that callbacks get are good until they return; that of pic_output_callback, with its
+ * planes, for as long as the picture can be asked about.
+ *
+ * Answers. With 1, like a callback that is missing, copy_bytes returns to the host if the state
+ * word has an event: after a NAL unit whose last header or error callback answers so, and after an
+ * output picture. With 0 it goes on, and the next picture may replace the one that was output: a
+ * host whose callbacks all answer 0 gets all bytes taken in one call, and takes its pictures in
+ * pic_output_callback. It has to clear the state word all the same.
+ *
+ * Calls from callbacks. Codes of control do as always. copy_bytes takes nothing; reset, CTRL_RESET,
+ * CTRL_DISCARD and close are carried out when the outer call is done.
+ *
+ * Threads. pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker
+ * thread, while another thread is in a call on the stream: from there only its reset slot and
+ * CTRL_DISCARD may be used. The feeding thread closes. */
+typedef void* (*kq_resource_function_t)(const char* name);
+typedef uint8_t (*kq_callback_t)(const void* record, void* context);
+typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);
+
+/* Codes of the error callback. */
+enum {
+  KQ_ERROR_DECODING = 0,      /* slice data of a picture is damaged */
+  KQ_ERROR_MEMORY = 1,        /* an allocation failed, for a NAL unit or a picture */
+  KQ_ERROR_PICTURE_SETUP = 2, /* a picture could not be started: it is skipped with its error mark,
+                                 or dropped when no picture came before it */
+  KQ_ERROR_SLICE_HEADER = 3   /* a slice segment was refused */
+};
+
+typedef struct numa_request_t {
+  uint32_t enabled;
+  uint32_t node; /* 0xFFFFFFFF: the calling thread's */
+} numa_request_t;
+
+/* The context is handed to every callback. All three may be null; a resource function that answers
+ * null for everything gives the C library's heap and no messages. */
+KQ_API input_stream_t* open_hevcin_Video_stream_ex(kq_resource_function_t resources, void* context,
+                                                   const numa_request_t* numa);
+
+/* For id 1, a function that answers id 3 with the uint32_t 1, id 4 with the 11 bytes of the version
+ * and id 5 with the 14 bytes of the platform tag, without terminating zeros; its result is 0, or 1
+ * for an unknown id or a null buffer. */
+typedef uint32_t (*kq_information_function_t)(uint32_t id, void* buffer);
+KQ_API kq_information_function_t hevcin_Video_GetAPIExt(uint32_t id);
+
+/* ---- A picture's record --------------------------------------------------------------------- */
+
+typedef struct vps_t vps_t;
+typedef struct sps_t sps_t;
+typedef struct pps_t pps_t;
+typedef struct slice_segment_header_t slice_segment_header_t;
+
+enum { KQ_MAX_SLICE_SEGMENTS = 600 };
+
+/* What the callbacks for pictures get.
+ *
+ * decoding_error is the picture's mark: its samples are not, or may not be, what the encoder meant.
+ * Slice data was damaged or missing, memory ran out, a reference was missing, or the picture is
+ * predicted from one with a mark. Such an inherited mark ends with an IRAP picture, or where a
+ * recovery point SEI message says that pictures are right again.
+ *
+ * not_output says that pic_output_callback won't come: the host or the library skips the picture,
+ * or the stream doesn't want it shown. Pictures that CTRL_DISCARD, a reset or close drop while they
+ * are being decoded come to pic_decoded_callback so, without a mark. Samples of a picture with
+ * not_output may mean nothing: whoever takes samples in pic_decoded_callback has to heed it. Such a
+ * picture has no planes when its chroma format isn't 4:2:0 or memory ran out.
+ *
+ * A picture whose first slice segment was refused has no slice segments, and the parameter sets of
+ * the picture before it. */
+typedef struct picture_info_t {
+  const sps_t* sps;
+  const pps_t* pps;
+  const vps_t* vps;
+  uint8_t* plane[3];  /* Y, Cb, Cr: first sample of the coded picture, before cropping */
+  uint32_t stride[3]; /* in bytes */
+  uint32_t num_slice_segments;
+  const slice_segment_header_t* slice_segment[KQ_MAX_SLICE_SEGMENTS];
+  int32_t PicOrderCntVal;
+  uint8_t decoding_error;
+  uint8_t not_output;
+  uint32_t picture_type;  /* of the first slice: 0 I, 1 P, 2 B */
+  uint32_t non_reference; /* no other picture needs it */
+} picture_info_t;
+
+enum {
+  KQ_CONVERT_DONE = 0,
+  KQ_CONVERT_OUT_OF_MEMORY = 1,
+  KQ_CONVERT_INVALID = 2 /* an unknown FourCC, a size that the format can't have, a missing plane, a
+                            stride shorter than a line, or a picture that makes no sense */
+};
+
+/* Does what CTRL_GET_PICTURE does with a fourcc, for any picture: writes its displayed part into
+ * the destination's planes, in their format and scaled to their size, with the help of the stream's
+ * threads. Unless the result is KQ_CONVERT_DONE, nothing is written; the bytes between the lines
+ * never are.
+ *
+ * The picture is one that a callback got and that is still held, or a zeroed record of the host's
+ * own with sps, plane and stride filled in: of 8 to 14 bits, and 4:0:0 (with the planes and the
+ * even displayed size of 4:2:0) to 4:4:4. It must not share memory with the destination.
+ * Call it between two feeds or inside a callback on the feeding thread, never from a worker's. */
+KQ_API uint32_t convert_image(input_stream_t* stream, image_buffer_t* destination,
+                              const picture_info_t* picture);
+
 /* ---- Parameter sets ------------------------------------------------------------------------- */
+
+/* From here on fields carry the value of the H.265 syntax element of the same name, unless their
+ * comment says otherwise; without the element's _minusN suffix they carry it with N added. */
 
 typedef struct general_profile_t {
   uint8_t profile_space;
@@ -74,7 +481,7 @@ typedef struct hrd_parameters_t {
   uint8_t cbr_flag[8][8][2];
 } hrd_parameters_t;
 
-typedef struct vps_t {
+struct vps_t {
   uint8_t vps_video_parameter_set_id;
   uint8_t vps_temporal_id_nesting_flag;
   uint8_t vps_reserved_three_2bits;
@@ -101,7 +508,7 @@ typedef struct vps_t {
   uint32_t sequence_number;
   uint8_t activated;
   uint32_t reference_count;
-} vps_t;
+};
 
 /* Lists are indexed by sizeId * 6 + matrixId and hold their matrix in raster order: 4x4 lists in
  * their first 16 bytes, larger ones as 8x8 matrices. */
@@ -169,7 +576,7 @@ typedef struct vui_parameters_t {
   uint8_t log2_max_mv_length_vertical;
 } vui_parameters_t;
 
-typedef struct sps_t {
+struct sps_t {
   uint8_t sps_video_parameter_set_id;
   uint8_t sps_max_sub_layers;
   uint8_t sps_temporal_id_nesting_flag;
@@ -259,9 +666,9 @@ typedef struct sps_t {
   uint8_t sao_chroma_line_length;
   uint16_t sao_line_total;
   uint8_t eighths[4];
-} sps_t;
+};
 
-typedef struct pps_t {
+struct pps_t {
   uint8_t pps_pic_parameter_set_id;
   uint8_t pps_seq_parameter_set_id;
   uint8_t dependent_slice_segments_enabled_flag;
@@ -316,9 +723,9 @@ typedef struct pps_t {
   uint8_t quantization_group_depth;
   uint8_t MinCuQpDeltaSize;
   void* tiles;
-} pps_t;
+};
 
-/* ---- NAL units, slices, SEI ----------------------------------------------------------------- */
+/* ---- NAL units and slices ------------------------------------------------------------------- */
 
 typedef struct nal_header_t {
   uint8_t nal_unit_type;
@@ -336,9 +743,7 @@ typedef struct wp_params_t {
   uint8_t log2_denominator;
 } wp_params_t;
 
-enum { KQ_SLICE_B = 0, KQ_SLICE_P = 1, KQ_SLICE_I = 2 };
-
-typedef struct slice_segment_header_t {
+struct slice_segment_header_t {
   uint8_t first_slice_segment_in_pic_flag;
   uint8_t no_output_of_prior_pics_flag;
   uint8_t slice_pic_parameter_set_id;
@@ -350,7 +755,7 @@ typedef struct slice_segment_header_t {
   uint32_t entry_point[441];
   uint16_t num_entry_point_offsets;
   uint8_t offset_len;
-  uint8_t slice_type;
+  uint8_t slice_type; /* KQ_SLICE_... */
   uint8_t pic_output_flag;
   st_rps_t rps;                 /* the header's own set */
   const st_rps_t* rps_in_force; /* that one, or one of the SPS */
@@ -387,258 +792,7 @@ typedef struct slice_segment_header_t {
   nal_header_t nal_header;
   int32_t prevTid0Pic;
   int32_t PicOrderCntVal;
-} slice_segment_header_t;
-
-/* Messages of one picture are packed one after another, each followed by its payload: the next one
- * starts 16 + payloadSize bytes after this one, without alignment. */
-typedef struct KQ_UNALIGNED sei_message_t {
-  uint32_t payloadType;
-  uint32_t payloadSize;
-  const uint8_t* payload;
-} sei_message_t;
-
-/* ---- Pictures ------------------------------------------------------------------------------- */
-
-enum { KQ_MAX_SLICE_SEGMENTS = 600 };
-
-/* The samples of a skipped picture mean nothing; it has no planes only when its chroma format isn't
- * 4:2:0 or memory ran out. A picture whose first slice segment was refused has no slice segments,
- * and the parameter sets of the picture before it. */
-typedef struct picture_info_t {
-  const sps_t* sps;
-  const pps_t* pps;
-  const vps_t* vps;
-  uint8_t* plane[3];  /* Y, Cb, Cr: first sample of the coded picture, before cropping */
-  uint32_t stride[3]; /* in bytes */
-  uint32_t num_slice_segments;
-  const slice_segment_header_t* slice_segment[KQ_MAX_SLICE_SEGMENTS];
-  int32_t PicOrderCntVal;
-  uint8_t decoding_error;
-  uint8_t not_output;
-  uint32_t picture_type; /* of the first slice: 0 I, 1 P, 2 B */
-  uint32_t non_reference;
-} picture_info_t;
-
-/* CTRL_GET_PICTURE_GEOMETRY fills the fields up to reserved_24, the _EX code all of them. */
-typedef struct picture_geometry_t {
-  uint32_t width; /* of the displayed area */
-  uint32_t height;
-  uint32_t aspect_ratio_idc;
-  uint32_t reserved_12; /* 0 */
-  uint32_t reserved_16; /* 0x3FFFF */
-  uint32_t reserved_20; /* 1 */
-  uint32_t reserved_24; /* 0 */
-  uint32_t display_aspect_horizontal;
-  uint32_t display_aspect_vertical;
-  uint32_t time_scale; /* 0xFFFFFFFF when unknown */
-  uint32_t num_units_in_tick;
-  uint32_t sps_max_sub_layers;
-} picture_geometry_t;
-
-/* CTRL_GET_PICTURE_INFO fills the first 32 bytes, the _EX code all of them. */
-typedef struct picture_coding_info_t {
-  int32_t PicOrderCntVal;
-  uint32_t slice_type; /* of the first slice segment */
-  uint32_t slice_type_copy;
-  uint32_t reserved_12[9];
-  uint32_t reserved_48;       /* 8 */
-  uint32_t picture_structure; /* 0 frame, 1 top field, 2 bottom field */
-  uint32_t top_field_first;
-  uint32_t reserved_60[5];
-  uint32_t repeat_first_field;
-  uint32_t reserved_84;
-  uint32_t progressive_frame;
-  uint32_t reserved_92[2];
-  uint32_t field_seq_flag;
-  uint32_t reserved_104[3];
-} picture_coding_info_t;
-
-/* The name of a pixel format, such as KQ_FOURCC('B', 'G', 'R', 'A'). */
-#define KQ_FOURCC(a, b, c, d)                                                            \
-  ((uint32_t)(uint8_t)(a) | (uint32_t)(uint8_t)(b) << 8 | (uint32_t)(uint8_t)(c) << 16 | \
-   (uint32_t)(uint8_t)(d) << 24)
-
-/* The host's image. To have a picture in a format and size of its choice, the host fills in width,
- * height, fourcc and the planes and strides that the format has, and calls convert_image or
- * CTRL_GET_PICTURE. docs/formats.md lists the formats.
- *
- * With fourcc 0, CTRL_GET_PICTURE fills the record with the decoder's own planes, which stay valid
- * while the picture is held. */
-typedef struct image_buffer_t {
-  uint32_t width;
-  uint32_t height;
-  uint32_t fourcc; /* first character in the lowest byte */
-  uint32_t reserved_12;
-  uint8_t* plane[3]; /* their top rows */
-  uint64_t reserved_40;
-  uint32_t stride[3]; /* in bytes; taken as int32_t, so rows may go upwards in memory */
-  uint32_t reserved_60;
-  uint64_t reserved_64[3];
-} image_buffer_t;
-
-typedef struct sei_list_t {
-  const sei_message_t* first;
-  uint32_t count;
-  uint64_t size; /* bytes of all messages */
-} sei_list_t;
-
-typedef struct decoder_config_t {
-  uint8_t bytes[1684];
-} decoder_config_t;
-
-/* ---- Library and stream --------------------------------------------------------------------- */
-
-typedef struct input_stream_t input_stream_t;
-
-/* Returns the host's function of that name, or null. Names and signatures:
- *   "malloc"       void *(uint64_t size)                "free"       void (void *)
- *   "malloc_numa"  void *(uint64_t size, int32_t node)  "free_numa"  void (void *)
- *   "err_printf"   printf-like
- * and the callbacks, each of type kq_callback_t but for the last:
- *   "sps_callback" "pps_callback" "vps_callback"        the parameter set
- *   "sei_callback"                                      sei_message_t
- *   "slice_header_callback"                             slice_segment_header_t
- *   "pic_callback" "pic_decoded_callback" "pic_output_callback" "pic_skipped_callback"
- *                                                       picture_info_t
- *   "nalu_callback"                                     nal_header_t
- *   "error_callback"                                    kq_error_callback_t
- * The memory functions may be called on worker threads, also between the host's calls, but never
- * two at a time for one stream. Their blocks need no alignment.
- *
- * A callback that is missing counts as answering 1. Feeding pauses after a NAL unit whose last
- * header or error callback answers other than 0, and after a picture whose pic_output_callback
- * does, and returns there if the state word has an event. Hosts whose callbacks all answer 0 get
- * all bytes taken in one call.
- *
- * pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker thread, while
- * another thread is in a call on the stream: from there only its reset and close slots and
- * CTRL_DISCARD may be used. */
-typedef void* (*kq_resource_function_t)(const char* name);
-typedef uint8_t (*kq_callback_t)(const void* record, void* context);
-typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);
-
-/* Codes of the error callback. */
-enum {
-  KQ_ERROR_DECODING = 0,      /* slice data of a picture is damaged */
-  KQ_ERROR_MEMORY = 1,        /* an allocation failed, for a NAL unit or a picture */
-  KQ_ERROR_PICTURE_SETUP = 2, /* a picture could not be started: it is skipped with its error mark,
-                                 or dropped when no picture came before it */
-  KQ_ERROR_SLICE_HEADER = 3   /* a slice segment was refused */
 };
-
-struct input_stream_t {
-  uint32_t (*nop_0)(void);
-  uint32_t (*nop_1)(void);
-  uint32_t (*nop_2)(void);
-  /* Feeds bytes and returns how many were taken: fewer than size when the state word (see
-   * CTRL_GET_STATE) has something for the host. Null data ends the stream: call until it gives 0;
-   * each call outputs at most one picture. */
-  uint32_t (*copy_bytes)(input_stream_t* stream, const uint8_t* data, uint32_t size);
-  uint32_t (*nop_4)(void);
-  uint32_t (*control)(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
-                      uint32_t data_size);
-  uint32_t (*nop_6)(void);
-  /* Drops all pictures, and the parameter sets unless no picture has come to pic_callback yet. */
-  void (*reset)(input_stream_t* stream);
-  void (*close)(input_stream_t* stream);
-  void* unused[4];
-  void* decoder; /* the library's own */
-};
-
-/* Control codes: value and data are what the comment names; the result is 0 for done, 1 for nothing
- * found, 0xFFFFFFFF for refused, unless the comment says otherwise. */
-enum {
-  CTRL_RESET = 0x10000,
-  CTRL_START_DECODING = 0x10001, /* value: skip mode 0 to 5; data: uint32_t interval of mode 5 */
-  CTRL_SET_OPTIONS = 0x10002,    /* value: KQ_OPTION_... */
-  CTRL_GET_STATE = 0x10003,      /* result: KQ_STATE_... */
-  CTRL_GET_PICTURE_GEOMETRY = 0x10004, /* data: const picture_geometry_t ** */
-  CTRL_GET_PICTURE_INFO = 0x10006,     /* data: const picture_coding_info_t ** */
-  CTRL_GET_PICTURE = 0x10007,          /* data: image_buffer_t, also to convert into */
-  CTRL_PUT_USER_DATA = 0x10008,        /* data: up to 256 bytes for the next picture fed */
-  CTRL_GET_USER_DATA = 0x10009,        /* data: const uint8_t ** */
-  CTRL_DISCARD = 0x1000c, /* drops all pictures, for seeking; those that need them are skipped */
-  CTRL_GET_PICTURE_INFO_EX = 0x1000f,
-  CTRL_GET_AND_CLEAR_STATE = 0x10010,
-  CTRL_GET_PICTURE_GEOMETRY_EX = 0x10014,
-  CTRL_GET_USER_DATA_EX = 0x10021,
-  CTRL_PUT_USER_DATA_EX = 0x10025,
-  CTRL_SET_INPUT_MODE = 0x10081, /* value: 1 a buffer's end ends a NAL unit, which then needs no
-                                    start code; 2 a picture as well */
-  CTRL_SET_DEBLOCKING_MODE = 0x10082,  /* value: 0 off, 1 on, 2 off for non-reference pictures */
-  CTRL_SET_SAO_MODE = 0x10083,         /* value: the same */
-  CTRL_SET_LOOP_FILTER_MODE = 0x10085, /* value: the same, for both filters */
-  CTRL_SET_MV_PRECISION_MODE = 0x1008a,
-  CTRL_SET_TEMPORAL_LAYERS = 0x1008d, /* value: layers to decode, 1 to 7 */
-  CTRL_SET_DECODING_PRESET = 0x1008f, /* value: 1 to 4, faster and coarser; result: 0xFFFFFFFF */
-  CTRL_GET_VPS = 0x10090,             /* data: const vps_t ** */
-  CTRL_GET_SPS = 0x10091,             /* data: const sps_t ** */
-  CTRL_GET_PPS = 0x10092,             /* data: const pps_t ** */
-  CTRL_CLEAR_STATE = 0x101b3,         /* also ends decoding until CTRL_START_DECODING */
-  CTRL_SET_THREAD_COUNT = 0x101b5,    /* value: 0 for one thread a processor */
-  CTRL_GET_SEI_MESSAGES = 0x101b6,    /* data: sei_list_t */
-  CTRL_SET_THREADING_MODE = 0x101b7,  /* value: 0 the caller's thread, 1 several pictures at once, 2
-                                         one picture at a time, 0xFFFFFFFF automatic */
-  CTRL_NOP = 0x10202,
-  CTRL_SET_PICTURE_POOL_SIZE = 0x10302, /* value: pictures to keep; raised when a stream starts or
-                                           changes, and when it can't go on without */
-  CTRL_GET_LAST_SEI = 0x10303,          /* data: sei_message_t */
-  CTRL_GET_DEFAULT_CONFIG = 0x300005    /* data: decoder_config_t */
-};
-
-enum {
-  KQ_OPTION_OUTPUT_ORDER = 0x10, /* pictures come in output order, not decoding order */
-  KQ_OPTION_OVERLAY = 0x1E000    /* any of these bits: converted pictures get their type and their
-                                    PicOrderCntVal written into the top left corner */
-};
-
-enum {
-  KQ_STATE_STOPPED = 0x1, /* the feed stopped for one of the events below */
-  KQ_STATE_ERROR = 0x2,
-  KQ_STATE_SPS = 0x100,
-  KQ_STATE_NAL_TYPE_5 = 0x400,
-  KQ_STATE_PPS = 0x800,
-  KQ_STATE_PICTURE_DECODED = 0x100000, /* the output picture was decoded */
-  KQ_STATE_PICTURE = 0x200000,         /* a picture was output */
-  KQ_STATE_PICTURE_GOOD = 0x400000,    /* the output picture has no decoding error */
-  KQ_STATE_SEI = 0x4000000,
-  KQ_STATE_VPS = 0x8000000
-};
-
-typedef struct numa_request_t {
-  uint32_t enabled;
-  uint32_t node; /* 0xFFFFFFFF: the calling thread's */
-} numa_request_t;
-
-/* Null for no resource function means the C library's heap and messages on standard output. The
- * context is handed to every callback. Null result: out of memory. */
-KQ_API input_stream_t* open_hevcin_Video_stream_ex(kq_resource_function_t resources, void* context,
-                                                   const numa_request_t* numa);
-KQ_API input_stream_t* open_hevcin_Video_stream(void);
-
-/* For id 1, a function that answers id 3 with the uint32_t 1, id 4 with the 11 bytes of the version
- * and id 5 with the 14 bytes of the platform tag, without terminating zeros; its result is 0, or 1
- * for an unknown id or a null buffer. */
-typedef uint32_t (*kq_information_function_t)(uint32_t id, void* buffer);
-KQ_API kq_information_function_t hevcin_Video_GetAPIExt(uint32_t id);
-
-enum {
-  KQ_CONVERT_DONE = 0,
-  KQ_CONVERT_OUT_OF_MEMORY = 1,
-  KQ_CONVERT_INVALID = 2 /* an unknown FourCC, a size that the format can't have, a missing plane, a
-                            stride shorter than a line, or a picture that makes no sense */
-};
-
-/* Writes the displayed part of a picture into the destination's planes, in its format and scaled to
- * its size, with the help of the stream's threads. Unless the result is KQ_CONVERT_DONE, nothing is
- * written; the bytes between the lines never are.
- *
- * The picture is one that a callback got and that is still held, or a zeroed record of the host's
- * own with sps, plane and stride filled in: of 8 to 14 bits, and 4:0:0 (with the planes and the
- * even displayed size of 4:2:0) to 4:4:4.
- * Call it between two feeds or inside a callback on the feeding thread, never from a worker's. */
-KQ_API uint32_t convert_image(input_stream_t* stream, image_buffer_t* destination,
-                              const picture_info_t* picture);
 
 #ifdef __cplusplus
 }

@@ -28,21 +28,21 @@ void fill_default_config(decoder_config_t& config) {
 
 template <class Record>
 uint32_t write_record(void* data, const Record& record) {
-  if (!data) return kControlRefused;
+  if (!data) return KQ_CONTROL_REFUSED;
   std::memcpy(data, &record, sizeof record);
-  return kControlDone;
+  return KQ_CONTROL_DONE;
 }
 
 // Hosts pass the address of a pointer of theirs.
 uint32_t answer(void* data, const void* record) {
   std::memcpy(data, &record, sizeof record);
-  return record ? kControlDone : kControlRefused;
+  return record ? KQ_CONTROL_DONE : KQ_CONTROL_REFUSED;
 }
 
 }  // namespace
 
 uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, uint32_t data_size) {
-  const auto result = [](bool done) { return done ? kControlDone : kControlRefused; };
+  const auto result = [](bool done) { return done ? KQ_CONTROL_DONE : KQ_CONTROL_REFUSED; };
 
   switch (code) {
     case CTRL_RESET:
@@ -66,12 +66,12 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
     case CTRL_CLEAR_STATE:
       state_word_ = 0;
       settings_.decoding_enabled = false;
-      return kControlDone;
+      return KQ_CONTROL_DONE;
 
     case CTRL_SET_OPTIONS:
       settings_.output_order = value & KQ_OPTION_OUTPUT_ORDER;
       converter_.draws_overlay = value & KQ_OPTION_OVERLAY;
-      return kControlDone;
+      return KQ_CONTROL_DONE;
     case CTRL_SET_INPUT_MODE:
       return result(set_mode(settings_.input_mode, value));
     case CTRL_SET_DEBLOCKING_MODE:
@@ -83,33 +83,38 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
                     set_mode(settings_.sao_mode, value));
     case CTRL_SET_MV_PRECISION_MODE:
       settings_.mv_precision_mode = value;
-      return kControlDone;
+      return KQ_CONTROL_DONE;
     case CTRL_SET_DECODING_PRESET: {
       static constexpr struct {
         uint8_t filter_mode, mv_precision_mode;
-      } kPresets[] = {{1, 0}, {2, 0}, {0, 0}, {0, 1}, {0, 2}};
-      const auto& preset = kPresets[value < std::size(kPresets) ? value : 0];
+      } kPresets[] = {{KQ_FILTER_ON, KQ_MV_EXACT},
+                      {KQ_FILTER_REFERENCES, KQ_MV_EXACT},
+                      {KQ_FILTER_OFF, KQ_MV_EXACT},
+                      {KQ_FILTER_OFF, KQ_MV_ONE_FRACTION},
+                      {KQ_FILTER_OFF, KQ_MV_WHOLE}};
+      if (value >= std::size(kPresets)) value = KQ_PRESET_EXACT;
+      const auto& preset = kPresets[value];
       settings_.deblocking_mode = settings_.sao_mode = preset.filter_mode;
       settings_.mv_precision_mode = preset.mv_precision_mode;
-      return kControlRefused;  // what hosts have always been told, although it is done
+      return KQ_CONTROL_REFUSED;  // what hosts have always been told, although it is done
     }
     case CTRL_SET_TEMPORAL_LAYERS:
       settings_.temporal_layers = value >= 1 && value <= 7 ? static_cast<uint8_t>(value) : 7;
-      return kControlDone;
+      return KQ_CONTROL_DONE;
     case CTRL_SET_THREAD_COUNT:
       settings_.thread_count = static_cast<uint16_t>(value);
-      return kControlDone;
+      return KQ_CONTROL_DONE;
     case CTRL_SET_THREADING_MODE:
-      if (value == 0xFFFFFFFF) {
+      if (value == KQ_THREADING_AUTO) {
         settings_.threading_mode = value;
-        return kControlDone;
+        return KQ_CONTROL_DONE;
       }
       return result(set_mode(settings_.threading_mode, value));
     case CTRL_SET_PICTURE_POOL_SIZE:
       decoder_->set_picture_pool_size(static_cast<uint8_t>(value));
-      return kControlDone;
+      return KQ_CONTROL_DONE;
     case CTRL_NOP:
-      return kControlDone;
+      return KQ_CONTROL_DONE;
 
     case CTRL_PUT_USER_DATA:
     case CTRL_PUT_USER_DATA_EX:
@@ -117,9 +122,9 @@ uint32_t hevc_dec_wrapper::control(uint32_t value, uint32_t code, void* data, ui
                     decoder_->push_user_data(code == CTRL_PUT_USER_DATA_EX,
                                              static_cast<const uint8_t*>(data), data_size));
     case CTRL_GET_DEFAULT_CONFIG:
-      if (!data || data_size != sizeof(decoder_config_t)) return kControlRefused;
+      if (!data || data_size != sizeof(decoder_config_t)) return KQ_CONTROL_REFUSED;
       fill_default_config(*static_cast<decoder_config_t*>(data));
-      return kControlDone;
+      return KQ_CONTROL_DONE;
 
     default:
       return query(code, data, data_size);
@@ -136,55 +141,55 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
 
   switch (code) {
     case CTRL_GET_VPS:
-      return has_pointer_slot ? answer(data, vps) : kControlRefused;
+      return has_pointer_slot ? answer(data, vps) : KQ_CONTROL_REFUSED;
     case CTRL_GET_SPS:
-      return has_pointer_slot ? answer(data, sps) : kControlRefused;
+      return has_pointer_slot ? answer(data, sps) : KQ_CONTROL_REFUSED;
     case CTRL_GET_PPS:
-      return has_pointer_slot ? answer(data, pps) : kControlRefused;
+      return has_pointer_slot ? answer(data, pps) : KQ_CONTROL_REFUSED;
 
     case CTRL_GET_PICTURE_GEOMETRY:
     case CTRL_GET_PICTURE_GEOMETRY_EX:
-      if (!has_pointer_slot || !sps) return kControlRefused;
+      if (!has_pointer_slot || !sps) return KQ_CONTROL_REFUSED;
       geometry_ = describe_geometry(*sps, vps);
       return answer(data, &geometry_);
 
     case CTRL_GET_PICTURE_INFO:
     case CTRL_GET_PICTURE_INFO_EX:
-      if (!has_pointer_slot || !picture || !sps) return kControlRefused;
+      if (!has_pointer_slot || !picture || !sps) return KQ_CONTROL_REFUSED;
       held_picture_->sei.get(messages);
       coding_info_ = describe_coding(*picture, messages);
       return answer(data, &coding_info_);
 
     case CTRL_GET_PICTURE: {
-      if (!picture || !data) return kControlRefused;
+      if (!picture || !data) return KQ_CONTROL_REFUSED;
       auto& image = *static_cast<image_buffer_t*>(data);
       const bool done = image.fourcc ? convert(image, *picture) == conv_result::converted
                                      : lend_planes(*picture, image);
-      return done ? kControlDone : kControlRefused;
+      return done ? KQ_CONTROL_DONE : KQ_CONTROL_REFUSED;
     }
 
     case CTRL_GET_USER_DATA:
-      return picture ? get_user_data(0, data) : kControlRefused;
+      return picture ? get_user_data(0, data) : KQ_CONTROL_REFUSED;
     case CTRL_GET_USER_DATA_EX:
-      return picture ? get_user_data(1, data) : kControlNotFound;
+      return picture ? get_user_data(1, data) : KQ_CONTROL_NOT_FOUND;
 
     case CTRL_GET_SEI_MESSAGES:
-      if (!picture || !held_picture_->sei.get(messages)) return kControlNotFound;
+      if (!picture || !held_picture_->sei.get(messages)) return KQ_CONTROL_NOT_FOUND;
       return write_record(data, messages);
     case CTRL_GET_LAST_SEI:
-      if (!has_last_sei_) return kControlNotFound;
+      if (!has_last_sei_) return KQ_CONTROL_NOT_FOUND;
       return write_record(data, last_sei_);
 
     default:
-      return kControlRefused;
+      return KQ_CONTROL_REFUSED;
   }
 }
 
 // Data can be had once; the bytes stay where they are for as long as the picture is held.
 uint32_t hevc_dec_wrapper::get_user_data(unsigned ring, void* data) {
   user_data_t& item = held_picture_->user_data[ring];
-  if (item.size == 0) return kControlNotFound;
-  if (!data) return kControlRefused;
+  if (item.size == 0) return KQ_CONTROL_NOT_FOUND;
+  if (!data) return KQ_CONTROL_REFUSED;
   item.size = 0;
   return answer(data, item.data);
 }

@@ -40,7 +40,7 @@ uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_w
   }
   const uint8_t* cursor = data;
   const uint8_t* const end = data + size;
-  const bool end_completes = !ends && settings_.input_mode != 0;
+  const bool end_completes = !ends && settings_.input_mode != KQ_INPUT_STREAM;
   if (end_completes) extractor_.start_of_buffer(data, end);
   output_ends_call_ = finished_in_call_ = false;
   for (bool stop = false; !stop && cursor < end && wait_free_picture();) {
@@ -63,7 +63,7 @@ uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_w
     stop |= output_ends_call_;
     if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
   }
-  if (!ends && cursor == end && settings_.input_mode == 2) end_access_unit();
+  if (!ends && cursor == end && settings_.input_mode == KQ_INPUT_ACCESS_UNITS) end_access_unit();
   if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
   return ends ? cursor < end : static_cast<uint64_t>(cursor - data);
 }

@@ -93,7 +93,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   bool has_handed_over_ = false;    // a picture, since the last reset
   uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
   uint32_t decode_counter_ = 0;
-  uint32_t skip_counter_ = 0;  // pictures handed over, for kSkipByInterval
+  uint32_t skip_counter_ = 0;  // pictures handed over, for KQ_SKIP_BY_INTERVAL
 
   struct {
     bool no_rasl_output = false;

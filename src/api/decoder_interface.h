@@ -9,14 +9,14 @@ namespace dec_hevc_core {
 // What the host has set. The decoder reads it at every picture.
 struct decoder_settings_t {
   uint16_t thread_count = 0;  // 0: one a processor
-  uint32_t threading_mode = 0xFFFFFFFF;
-  uint32_t input_mode = 0;
-  uint32_t deblocking_mode = 1;
-  uint32_t sao_mode = 1;
+  uint32_t threading_mode = KQ_THREADING_AUTO;
+  uint32_t input_mode = KQ_INPUT_STREAM;
+  uint32_t deblocking_mode = KQ_FILTER_ON;
+  uint32_t sao_mode = KQ_FILTER_ON;
   bool output_order = false;
-  uint32_t mv_precision_mode = 0;
+  uint32_t mv_precision_mode = KQ_MV_EXACT;
   uint8_t temporal_layers = 7;
-  uint8_t skip_mode = 0;
+  uint8_t skip_mode = KQ_SKIP_NOTHING;
   uint32_t skip_interval = 1;
   bool decoding_enabled = false;
 };

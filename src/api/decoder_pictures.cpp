@@ -8,25 +8,18 @@
 namespace dec_hevc_core {
 namespace {
 
-enum skip_mode : uint8_t {
-  kSkipB = 1,
-  kSkipPAndB = 2,
-  kSkipAll = 3,
-  kSkipNonReference = 4,
-  kSkipByInterval = 5,
-};
-
 unsigned highest_layer(const sps_t& sps, const decoder_settings_t& settings) {
   return std::min(settings.temporal_layers, sps.sps_max_sub_layers) - 1u;
 }
 
 bool several_pictures_at_once(const decoder_settings_t& settings) {
-  return settings.threading_mode != 0 && settings.threading_mode != 2;
+  return settings.threading_mode != KQ_THREADING_OFF &&
+         settings.threading_mode != KQ_THREADING_ONE_PICTURE;
 }
 
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
-  return mode == 1 || (mode == 2 && !picture.info.non_reference);
+  return mode == KQ_FILTER_ON || (mode == KQ_FILTER_REFERENCES && !picture.info.non_reference);
 }
 
 // Nothing can be predicted from a picture that isn't decoded.
@@ -46,7 +39,7 @@ bool check_reference_pictures(const Segments& segments) {
 }  // namespace
 
 unsigned decoder_c::worker_count() const {
-  if (settings_.threading_mode == 0) return 0;
+  if (settings_.threading_mode == KQ_THREADING_OFF) return 0;
   return settings_.thread_count ? settings_.thread_count : processors_.count();
 }
 
@@ -238,18 +231,18 @@ bool decoder_c::is_decoded(const picture_c& picture) const {
   const unsigned type = first.nal_header.nal_unit_type;
   if (is_dropped_rasl(picture)) return false;
   switch (settings_.skip_mode) {
-    case kSkipB:
+    case KQ_SKIP_B:
       if (first.slice_type == KQ_SLICE_B) return false;
       break;
-    case kSkipPAndB:
+    case KQ_SKIP_P_AND_B:
       if (first.slice_type != KQ_SLICE_I) return false;
       break;
-    case kSkipAll:
+    case KQ_SKIP_ALL:
       return false;
-    case kSkipNonReference:
+    case KQ_SKIP_NON_REFERENCE:
       if (is_sub_layer_non_reference(type)) return false;
       break;
-    case kSkipByInterval:
+    case KQ_SKIP_BY_INTERVAL:
       if (skip_counter_ % std::max(settings_.skip_interval, 1u) != 0) return false;
       break;
   }

@@ -31,14 +31,14 @@ uint32_t stream_copy_bytes(input_stream_t* stream, const uint8_t* data, uint32_t
 uint32_t stream_control(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
                         uint32_t data_size) {
   hevc_dec_wrapper* const wrapper = wrapper_of(stream);
-  if (!wrapper) return kControlRefused;
-  return wrapper->call(kControlRefused,
+  if (!wrapper) return KQ_CONTROL_REFUSED;
+  return wrapper->call(KQ_CONTROL_REFUSED,
                        [&] { return wrapper->control(value, code, data, data_size); });
 }
 
 void stream_request(input_stream_t* stream, uint32_t request) {
   hevc_dec_wrapper* const wrapper = wrapper_of(stream);
-  if (wrapper) wrapper->call(kControlRefused, [&] { return wrapper->request(request); });
+  if (wrapper) wrapper->call(KQ_CONTROL_REFUSED, [&] { return wrapper->request(request); });
 }
 
 void stream_reset(input_stream_t* stream) {

@@ -11,11 +11,6 @@
 
 namespace dec_hevc_core {
 
-// Results of control codes.
-constexpr uint32_t kControlDone = 0;
-constexpr uint32_t kControlNotFound = 1;
-constexpr uint32_t kControlRefused = 0xFFFFFFFF;
-
 using decoder_factory_t = decltype(&create_decoder);
 
 // Null when something can't be had; nothing of the attempt is left then.

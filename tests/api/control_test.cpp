@@ -80,7 +80,7 @@ class stream_object : public testing::Test {
   template <class T>
   const T* ask(uint32_t code) {
     const T* record = nullptr;
-    return control(code, 0, &record, sizeof record) == kControlDone ? record : nullptr;
+    return control(code, 0, &record, sizeof record) == KQ_CONTROL_DONE ? record : nullptr;
   }
 
   input_stream_t* stream = nullptr;
@@ -164,7 +164,7 @@ TEST_F(stream_object, without_its_decoder_it_does_nothing) {
   open();
   void* const own = std::exchange(stream->decoder, nullptr);
   EXPECT_EQ(feed("..") + end(), 0u);
-  EXPECT_EQ(control(CTRL_NOP), kControlRefused);
+  EXPECT_EQ(control(CTRL_NOP), KQ_CONTROL_REFUSED);
   stream->reset(stream);
   stream->decoder = own;
   EXPECT_EQ(decoder->log, "");
@@ -217,8 +217,8 @@ TEST_F(stream_object, resetting_from_a_callback_waits_for_the_outer_call) {
     uint32_t state;
   } cases[] = {
       {"slot", [&] { stream->reset(stream); }, "reset ", 0x700901},
-      {"code", [&] { EXPECT_EQ(control(CTRL_RESET), kControlDone); }, "reset ", 0},
-      {"discard", [&] { EXPECT_EQ(control(CTRL_DISCARD), kControlDone); }, "discard ", 0},
+      {"code", [&] { EXPECT_EQ(control(CTRL_RESET), KQ_CONTROL_DONE); }, "reset ", 0},
+      {"discard", [&] { EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE); }, "discard ", 0},
       {"feed", [&] { EXPECT_EQ(feed("abc") + end(), 0u); }, "", 0x700901},
   };
   for (const auto& test : cases) {
@@ -279,7 +279,7 @@ TEST(default_host, prints_messages_on_standard_output) {
 // ---- Control codes ----
 
 TEST_F(stream_object, settings) {
-  constexpr uint32_t kDone = kControlDone, kRefused = kControlRefused;
+  constexpr uint32_t kDone = KQ_CONTROL_DONE, kRefused = KQ_CONTROL_REFUSED;
   const struct {
     uint32_t code, value, result;
     std::function<uint32_t(const decoder_settings_t&)> setting;
@@ -320,7 +320,7 @@ TEST_F(stream_object, presets) {
     uint32_t preset, filters, mv_precision_mode;
   } cases[] = {{1, 2, 0}, {2, 0, 0}, {3, 0, 1}, {4, 0, 2}, {5, 1, 0}, {0, 1, 0}};
   for (const auto& test : cases) {
-    EXPECT_EQ(control(CTRL_SET_DECODING_PRESET, test.preset), kControlRefused);
+    EXPECT_EQ(control(CTRL_SET_DECODING_PRESET, test.preset), KQ_CONTROL_REFUSED);
     EXPECT_EQ(decoder->settings.deblocking_mode, test.filters) << test.preset;
     EXPECT_EQ(decoder->settings.sao_mode, test.filters) << test.preset;
     EXPECT_EQ(decoder->settings.mv_precision_mode, test.mv_precision_mode) << test.preset;
@@ -332,9 +332,9 @@ TEST_F(stream_object, decoding_starts_once_and_ends_with_a_reset) {
   const decoder_settings_t& settings = decoder->settings;
   uint32_t interval = 3;
   EXPECT_FALSE(settings.decoding_enabled);
-  EXPECT_EQ(control(CTRL_START_DECODING, 5, &interval, 4), kControlDone);
+  EXPECT_EQ(control(CTRL_START_DECODING, 5, &interval, 4), KQ_CONTROL_DONE);
   EXPECT_TRUE(settings.decoding_enabled);
-  EXPECT_EQ(control(CTRL_START_DECODING, 2), kControlRefused) << "already started";
+  EXPECT_EQ(control(CTRL_START_DECODING, 2), KQ_CONTROL_REFUSED) << "already started";
   EXPECT_EQ(settings.skip_mode, 2) << "the mode is changed all the same";
   EXPECT_EQ(settings.skip_interval, 3u);
   interval = 0;
@@ -342,17 +342,17 @@ TEST_F(stream_object, decoding_starts_once_and_ends_with_a_reset) {
   EXPECT_EQ(settings.skip_interval, 1u);
 
   feed("o");
-  EXPECT_EQ(control(CTRL_RESET), kControlDone);
+  EXPECT_EQ(control(CTRL_RESET), KQ_CONTROL_DONE);
   EXPECT_EQ(decoder->log, "reset ");
   EXPECT_FALSE(settings.decoding_enabled);
   EXPECT_EQ(control(CTRL_GET_STATE), 0u);
 
-  EXPECT_EQ(control(CTRL_START_DECODING), kControlDone);
+  EXPECT_EQ(control(CTRL_START_DECODING), KQ_CONTROL_DONE);
   feed("v");
   stream->reset(stream);
   EXPECT_TRUE(settings.decoding_enabled);
   EXPECT_NE(control(CTRL_GET_STATE), 0u);
-  EXPECT_EQ(control(CTRL_CLEAR_STATE), kControlDone);
+  EXPECT_EQ(control(CTRL_CLEAR_STATE), KQ_CONTROL_DONE);
   EXPECT_FALSE(settings.decoding_enabled);
   EXPECT_EQ(control(CTRL_GET_STATE), 0u);
 }
@@ -361,7 +361,7 @@ TEST_F(stream_object, discarding_says_when_it_failed) {
   open();
   control(CTRL_START_DECODING);
   feed("wwo");
-  EXPECT_EQ(control(CTRL_DISCARD), kControlDone);
+  EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE);
   EXPECT_EQ(decoder->log, "discard ");
   EXPECT_EQ(control(CTRL_GET_STATE), 0u);
   EXPECT_EQ(end(), 0u);
@@ -370,7 +370,7 @@ TEST_F(stream_object, discarding_says_when_it_failed) {
                                             [] { throw std::bad_alloc(); }};
   for (const auto& failure : failures) {
     decoder->on_idle = failure;
-    EXPECT_EQ(control(CTRL_DISCARD), kControlRefused);
+    EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_REFUSED);
     EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), uint32_t{KQ_STATE_ERROR});
   }
 }
@@ -378,22 +378,22 @@ TEST_F(stream_object, discarding_says_when_it_failed) {
 TEST_F(stream_object, user_data_goes_to_its_ring_and_comes_back_once) {
   open();
   char bytes[] = "ABCDE";
-  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 2), kControlDone);
-  EXPECT_EQ(control(CTRL_PUT_USER_DATA_EX, 0, bytes, 3), kControlDone);
-  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 5), kControlRefused);
-  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, nullptr, 5), kControlRefused);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 2), KQ_CONTROL_DONE);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA_EX, 0, bytes, 3), KQ_CONTROL_DONE);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 5), KQ_CONTROL_REFUSED);
+  EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, nullptr, 5), KQ_CONTROL_REFUSED);
   EXPECT_EQ(decoder->log, "0=AB 1=ABC 0=ABCDE ");
 
   const uint8_t* data = nullptr;
-  EXPECT_EQ(control(CTRL_GET_USER_DATA, 0, &data, 8), kControlRefused);
-  EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), kControlNotFound);
+  EXPECT_EQ(control(CTRL_GET_USER_DATA, 0, &data, 8), KQ_CONTROL_REFUSED);
+  EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), KQ_CONTROL_NOT_FOUND);
   user_data_t& item = decoder->picture.user_data[1];
   std::memcpy(item.data, bytes, item.size = 3);
   feed("o");
-  EXPECT_EQ(control(CTRL_GET_USER_DATA, 0, &data, 8), kControlNotFound);
-  ASSERT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), kControlDone);
+  EXPECT_EQ(control(CTRL_GET_USER_DATA, 0, &data, 8), KQ_CONTROL_NOT_FOUND);
+  ASSERT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), KQ_CONTROL_DONE);
   EXPECT_EQ(std::memcmp(data, bytes, 3), 0);
-  EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), kControlNotFound);
+  EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), KQ_CONTROL_NOT_FOUND);
 }
 
 TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_last) {
@@ -415,7 +415,7 @@ TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_l
   EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY_EX)->time_scale, 50u);
   EXPECT_EQ(ask<picture_coding_info_t>(CTRL_GET_PICTURE_INFO), nullptr);
   image_buffer_t image = {};
-  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), kControlRefused);
+  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), KQ_CONTROL_REFUSED);
 
   decoder->picture.info.PicOrderCntVal = 12;
   control(CTRL_GET_AND_CLEAR_STATE);
@@ -425,16 +425,16 @@ TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_l
   EXPECT_EQ(ask<vps_t>(CTRL_GET_VPS), &decoder->vps);
   EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY_EX)->width, 64u);
   EXPECT_EQ(ask<picture_coding_info_t>(CTRL_GET_PICTURE_INFO_EX)->PicOrderCntVal, 12);
-  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), kControlDone);
+  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), KQ_CONTROL_DONE);
   EXPECT_EQ(image.plane[0], decoder->samples);
   image.fourcc = KQ_FOURCC('N', 'O', 'N', 'E');
-  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), kControlRefused)
+  EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), KQ_CONTROL_REFUSED)
       << "a conversion that fails";
 
   const void* record;
   for (const uint32_t code : {CTRL_GET_SPS, CTRL_GET_PICTURE_INFO, CTRL_GET_PICTURE_GEOMETRY_EX}) {
-    EXPECT_EQ(control(code, 0, &record, 7), kControlRefused);
-    EXPECT_EQ(control(code, 0, nullptr, 8), kControlRefused);
+    EXPECT_EQ(control(code, 0, &record, 7), KQ_CONTROL_REFUSED);
+    EXPECT_EQ(control(code, 0, nullptr, 8), KQ_CONTROL_REFUSED);
   }
 }
 
@@ -442,27 +442,27 @@ TEST_F(stream_object, sei_messages) {
   open();
   sei_message_t message;
   sei_list_t list;
-  EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), kControlNotFound);
+  EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), KQ_CONTROL_NOT_FOUND);
   for (const uint32_t code : {CTRL_GET_LAST_SEI, CTRL_GET_SEI_MESSAGES, CTRL_GET_USER_DATA_EX}) {
-    EXPECT_EQ(control(code), kControlNotFound) << "null data isn't looked at";
+    EXPECT_EQ(control(code), KQ_CONTROL_NOT_FOUND) << "null data isn't looked at";
   }
   feed("e");
-  EXPECT_EQ(control(CTRL_GET_LAST_SEI), kControlRefused);
+  EXPECT_EQ(control(CTRL_GET_LAST_SEI), KQ_CONTROL_REFUSED);
   decoder->sei_payload = {9, 9, 9};  // the decoder's memory has gone elsewhere
-  ASSERT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), kControlDone);
+  ASSERT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), KQ_CONTROL_DONE);
   EXPECT_EQ(message.payloadType, 5u);
   EXPECT_EQ(std::vector(message.payload, message.payload + message.payloadSize),
             (std::vector<uint8_t>{1, 2, 3}));
-  EXPECT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), kControlNotFound);
+  EXPECT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), KQ_CONTROL_NOT_FOUND);
 
   control(CTRL_GET_AND_CLEAR_STATE);
   feed("o");
-  EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), kControlNotFound);
-  EXPECT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), kControlNotFound);
+  EXPECT_EQ(control(CTRL_GET_LAST_SEI, 0, &message, sizeof message), KQ_CONTROL_NOT_FOUND);
+  EXPECT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), KQ_CONTROL_NOT_FOUND);
   const uint8_t payload[] = {7};
   decoder->picture.sei.append(4, payload, 1);
   decoder->picture.sei.append(1, payload, 1);
-  ASSERT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), kControlDone);
+  ASSERT_EQ(control(CTRL_GET_SEI_MESSAGES, 0, &list, sizeof list), KQ_CONTROL_DONE);
   EXPECT_EQ(list.count, 2u);
   EXPECT_EQ(list.size, 34u);
 }
@@ -472,9 +472,9 @@ TEST_F(stream_object, default_config_and_unknown_codes) {
   decoder_config_t config, untouched;
   std::memset(&config, 0xAA, sizeof config);
   untouched = config;
-  EXPECT_EQ(control(CTRL_GET_DEFAULT_CONFIG, 0, &config, sizeof config - 1), kControlRefused);
+  EXPECT_EQ(control(CTRL_GET_DEFAULT_CONFIG, 0, &config, sizeof config - 1), KQ_CONTROL_REFUSED);
   EXPECT_EQ(std::memcmp(&config, &untouched, sizeof config), 0);
-  EXPECT_EQ(control(CTRL_GET_DEFAULT_CONFIG, 0, &config, sizeof config), kControlDone);
+  EXPECT_EQ(control(CTRL_GET_DEFAULT_CONFIG, 0, &config, sizeof config), KQ_CONTROL_DONE);
   uint32_t words[sizeof config / 4];
   std::memcpy(words, &config, sizeof config);
   for (const unsigned offset : {380, 840, 852, 856, 864}) {
@@ -485,9 +485,9 @@ TEST_F(stream_object, default_config_and_unknown_codes) {
   EXPECT_EQ(words[2], 128u);
   EXPECT_EQ(std::count(std::begin(words), std::end(words), 0u), 421 - 3);
 
-  EXPECT_EQ(control(CTRL_NOP), kControlDone);
+  EXPECT_EQ(control(CTRL_NOP), KQ_CONTROL_DONE);
   for (const uint32_t code : {0u, 0x10005u, 0x10203u, ~0u}) {
-    EXPECT_EQ(control(code, 1, &config, sizeof config), kControlRefused);
+    EXPECT_EQ(control(code, 1, &config, sizeof config), KQ_CONTROL_REFUSED);
   }
   EXPECT_EQ(stream->nop_0(), 0u);
 }
