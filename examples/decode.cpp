@@ -4,6 +4,7 @@
 // library has to say while it is fed arrives in handle_events().
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -279,34 +281,71 @@ constexpr Option kOptions[] = {
 };
 
 void print_usage() {
-  std::fputs("usage: decode INPUT|- [OUTPUT] [options]\n", stderr);
+  std::fputs("usage: decode INPUT|- [OUTPUT|-] [options]\n", stderr);
   for (const Option& option : kOptions) {
     std::fprintf(stderr, "  %-9s %-6s  %s\n", option.name, option.value, option.meaning);
   }
   std::fprintf(stderr, "formats:%s\n", pixel_format_names().c_str());
 }
 
+// False, with a message, for what can't be.
 bool parse_options(char** arguments, Options& options) {
+  const auto refuse = [](const std::string& argument, const char* what) {
+    std::fprintf(stderr, "%s: %s (decode without arguments lists its options)\n", argument.c_str(),
+                 what);
+    return false;
+  };
   for (char** next = arguments; *next != nullptr; ++next) {
     const std::string_view argument = *next;
     if (argument.starts_with("--")) {
       const Option* option = std::find_if(std::begin(kOptions), std::end(kOptions),
                                           [&](const Option& o) { return o.name == argument; });
-      if (option == std::end(kOptions)) return false;
+      if (option == std::end(kOptions)) return refuse(*next, "unknown option");
       const char* value = *option->value != '\0' ? *++next : "";
-      if (value == nullptr || !option->take(options, value)) return false;
+      if (value == nullptr) return refuse(option->name, "needs a value");
+      if (!option->take(options, value)) {
+        return refuse(std::string(option->name) + " " + value, "bad value");
+      }
     } else if (options.input == nullptr) {
       options.input = *next;
     } else if (options.output == nullptr) {
       options.output = *next;
     } else {
-      return false;
+      return refuse(*next, "one INPUT and one OUTPUT are enough");
     }
   }
   if (options.format == nullptr && (options.width != 0 || options.overlay)) {
     options.format = find_pixel_format("I420");
   }
-  return options.input != nullptr;
+  return options.input != nullptr || refuse("decode", "no INPUT");
+}
+
+bool is_standard(const char* name) { return std::strcmp(name, "-") == 0; }
+
+// Whether the output is the file that is open as input, by whatever name.
+bool is_same_file(int input, const char* output) {
+  struct stat in, out;
+  return fstat(input, &in) == 0 && S_ISREG(in.st_mode) &&
+         (is_standard(output) ? fstat(STDOUT_FILENO, &out) : stat(output, &out)) == 0 &&
+         in.st_dev == out.st_dev && in.st_ino == out.st_ino;
+}
+
+// When the pictures go to standard output, all else that is printed there goes to standard error.
+std::FILE* open_output(const char* name) {
+  if (!is_standard(name)) return std::fopen(name, "wb");
+  const int pictures = dup(STDOUT_FILENO);
+  return dup2(STDERR_FILENO, STDOUT_FILENO) < 0 ? nullptr : fdopen(pictures, "wb");
+}
+
+void print_summary(const Host& host) {
+  std::fprintf(stderr, "pictures %u, ", host.pictures);
+  if (host.options.verify) {
+    std::fprintf(stderr, "wrong %u, without hash %u, ", host.wrong, host.without_hash);
+  } else {
+    std::fprintf(stderr, "damaged %u, ", host.wrong);
+  }
+  const std::chrono::duration<double> time = host.time - host.time_in_host;
+  std::fprintf(stderr, "errors %u, %.1f fps\n", host.errors.load(), host.pictures / time.count());
 }
 
 // Exit statuses.
@@ -317,18 +356,22 @@ constexpr int kAllGood = 0, kBadStream = 1, kCouldNotRun = 2;
 int main(int, char** argv) {
   Host host;
   const Options& options = host.options;
-  if (!parse_options(argv + 1, host.options)) {
+  if (argv[0] == nullptr || argv[1] == nullptr) {
     print_usage();
     return kCouldNotRun;
   }
-  const int input =
-      std::strcmp(options.input, "-") == 0 ? STDIN_FILENO : open(options.input, O_RDONLY);
+  if (!parse_options(argv + 1, host.options)) return kCouldNotRun;
+  const int input = is_standard(options.input) ? STDIN_FILENO : open(options.input, O_RDONLY);
   if (input < 0) {
     std::perror(options.input);
     return kCouldNotRun;
   }
   if (options.output != nullptr) {
-    host.output = std::fopen(options.output, "wb");
+    if (is_same_file(input, options.output)) {
+      std::fprintf(stderr, "%s: is the input too\n", options.output);
+      return kCouldNotRun;
+    }
+    host.output = open_output(options.output);
     if (host.output == nullptr) {
       std::perror(options.output);
       return kCouldNotRun;
@@ -346,8 +389,6 @@ int main(int, char** argv) {
   }
   const char* wrong = complaint(host);
   if (wrong != nullptr) std::fprintf(stderr, "%s: %s\n", options.input, wrong);
-  const std::chrono::duration<double> time = host.time - host.time_in_host;
-  std::printf("pictures %u, wrong %u, without hash %u, errors %u, %.1f fps\n", host.pictures,
-              host.wrong, host.without_hash, host.errors.load(), host.pictures / time.count());
+  print_summary(host);
   return wrong == nullptr ? kAllGood : kBadStream;
 }

@@ -165,7 +165,7 @@ HashCheck check_picture_hash(const std::array<Plane, 3>& planes, const sei_list_
     if (message.payloadType != kPictureHashMessage) continue;
     const HashCheck check = check_message(planes, message);
     if (check != HashCheck::no_hash) result = check;
-    if (check == HashCheck::different) break;
+    if (check == HashCheck::equal) break;
   }
   return result;
 }

@@ -37,4 +37,5 @@ uint32_t plane_checksum(const Plane& plane);
 enum class HashCheck { equal, different, no_hash };
 
 // Holds the whole coded picture (Y, Cb, Cr, nothing cropped) against the hashes among its messages.
+// One that fits is enough: the message of a lost picture may have landed with its neighbour.
 HashCheck check_picture_hash(const std::array<Plane, 3>& planes, const sei_list_t& messages);

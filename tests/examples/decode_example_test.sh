@@ -24,7 +24,7 @@ formats=$("$decode" 2>&1 | sed -n 's/^formats://p')
 converted=0
 while IFS=$'\t' read -r name fourcc width height md5; do
   [[ $name == fmt420_10bit.265 && "$formats " == *" $fourcc "* ]] || continue
-  "$decode" "$name" "$output" --format "$fourcc" --size "${width}x$height" >/dev/null
+  "$decode" "$name" "$output" --format "$fourcc" --size "${width}x$height" 2>/dev/null
   pictures=$(awk -v name="$name" '$1 == name { print $2 }' list.txt)
   if [ "$(head -c $(($(stat -c %s "$output") / pictures)) "$output" | md5sum)" != "$md5  -" ]; then
     echo "$name as $fourcc, ${width}x$height: wrong sum"
@@ -54,6 +54,20 @@ expect 2 ".: Is a directory" .
 expect 2 "missing.265: No such file" missing.265
 expect 2 "/dev/full: could not be written" ra_gop8_idr.265 /dev/full
 expect 1 "not converted" ra_gop8_idr.265 --size 33x20
-expect 2 usage ra_gop8_idr.265 --format I421
-expect 2 usage ra_gop8_idr.265 --threads
+expect 0 "pictures 25, damaged 0, errors 0" ra_gop8_idr.265
+expect 2 usage
+expect 2 "--format I421: bad value" ra_gop8_idr.265 --format I421
+expect 2 "--threads: needs a value" ra_gop8_idr.265 --threads
+
+# The input is never overwritten, by whatever name the output goes.
+cp ra_gop8_idr.265 "$output"
+ln -s "$output" "$output.link"
+expect 2 "is the input too" "$output" "$output.link"
+expect 2 "is the input too" - "$output" <"$output"
+rm "$output.link"
+cmp ra_gop8_idr.265 "$output" || failures=$((failures + 1))
+
+# Standard output gets the pictures and nothing else.
+"$decode" ra_gop8_idr.265 "$output" 2>/dev/null
+"$decode" ra_gop8_idr.265 - --headers 2>/dev/null | cmp - "$output" || failures=$((failures + 1))
 [ $failures = 0 ]

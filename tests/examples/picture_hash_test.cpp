@@ -91,10 +91,13 @@ TEST(PictureHash, IsFoundAmongOtherMessagesAndCoversAllPlanes) {
   EXPECT_EQ(check_picture_hash(planes, messages.list()), HashCheck::no_hash);
   messages.add(132, {1, 0xE5, 0xCC, 0xE5, 0xCC, 0xE5});
   EXPECT_EQ(check_picture_hash(planes, messages.list()), HashCheck::no_hash) << "cut short";
+  const std::vector<uint8_t> other = {1, 0xE5, 0xCC, 0xE5, 0xCC, 0xE5, 0xCD};
+  messages.add(132, other);
+  EXPECT_EQ(check_picture_hash(planes, messages.list()), HashCheck::different);
   messages.add(132, {1, 0xE5, 0xCC, 0xE5, 0xCC, 0xE5, 0xCC});
   EXPECT_EQ(check_picture_hash(planes, messages.list()), HashCheck::equal);
-  messages.add(132, {1, 0xE5, 0xCC, 0xE5, 0xCC, 0xE5, 0xCD});
-  EXPECT_EQ(check_picture_hash(planes, messages.list()), HashCheck::different);
+  messages.add(132, other);
+  EXPECT_EQ(check_picture_hash(planes, messages.list()), HashCheck::equal) << "a lost picture's";
 }
 
 }  // namespace
