@@ -46,13 +46,31 @@ install_missing() {
   missing=()
 }
 
+# Reads what a build prints and says how far it is: every second on a terminal, else now and then.
+show_progress() {
+  local line said=$SECONDS pause=30 format='%s\n' end=''
+  [ -t 2 ] && pause=1 format='\r%s'
+  while read -r line; do
+    [[ $line =~ ^\[\ *[0-9]+(/[0-9]+|%)\] ]] && [ $((SECONDS - said)) -ge $pause ] || continue
+    # shellcheck disable=SC2059
+    printf "$format" "${BASH_REMATCH[0]}" >&2
+    said=$SECONDS
+    [ $pause = 1 ] && end='\r\e[K'
+  done
+  printf '%b' "$end" >&2
+}
+
 # logged FOLDER COMMAND...: what a build prints is of interest only when it fails.
 logged() {
   local log=$1/build.log
   shift
   # Only a new build folder takes the generator from here; an older one keeps its own.
   command -v ninja >/dev/null && export CMAKE_GENERATOR=${CMAKE_GENERATOR:-Ninja}
-  "$@" >"$log" 2>&1 </dev/null || { cat "$log" >&2; exit 1; }
+  (set -o pipefail; "$@" 2>&1 </dev/null | tee "$log" | show_progress) || { cat "$log" >&2; exit 1; }
+}
+
+is_configured() {
+  [ -e "$1/build.ninja" ] || [ -e "$1/Makefile" ]
 }
 
 # configure FOLDER OPTION...
@@ -61,6 +79,8 @@ configure() {
   shift
   echo "Building in $folder" >&2
   mkdir -p "$folder"
+  # A first configuration that failed must not leave its mistakes to the next.
+  is_configured "$folder" || rm -rf "$folder/CMakeCache.txt" "$folder/CMakeFiles"
   logged "$folder" cmake -S "$root" -B "$folder" -DCMAKE_BUILD_TYPE=Release "$@"
 }
 
@@ -74,7 +94,7 @@ build() {
 build_decode() {
   need_build_tools
   install_missing
-  [ -e "$build_folder/CMakeCache.txt" ] || configure "$build_folder" -DKQ_BUILD_TESTS=OFF
+  is_configured "$build_folder" || configure "$build_folder" -DKQ_BUILD_TESTS=OFF
   build "$build_folder" decode
 }
 
