@@ -1,9 +1,8 @@
 // Decodes whole streams through the public interface, in every threading mode, and holds the
 // pictures against known results.
 //
-// The streams are those of tests/streams, and those that a folder outside the repository lists in
-// its index.json and real/index.json, if it is there. The environment variable KQ_STREAMS names
-// another.
+// The streams are those of tests/streams, and those that index.json and real/index.json list in the
+// folder that the environment variable KQ_STREAMS names.
 
 #include <cstdlib>
 #include <iostream>
@@ -75,9 +74,9 @@ void add_indexed_streams(const std::string& folder, const std::string& part,
 std::vector<Stream> all_streams(bool large) {
   std::vector<Stream> streams;
   add_listed_streams(KQ_TEST_STREAMS, streams);
-  const char* const named = std::getenv("KQ_STREAMS");
-  for (const char* part : {"", "real/"})
-    add_indexed_streams(named ? named : KQ_MORE_STREAMS, part, streams);
+  if (const char* const folder = std::getenv("KQ_STREAMS")) {
+    for (const char* part : {"", "real/"}) add_indexed_streams(folder, part, streams);
+  }
   std::erase_if(streams, [&](const Stream& stream) { return stream.is_large != large; });
   return streams;
 }
