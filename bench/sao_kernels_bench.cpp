@@ -18,7 +18,7 @@ void sao(benchmark::State& state, bool edge, int size) {
   std::vector<S> to(from.size());
   sao_params_t params;
   for (int i = 0; i < 4; ++i) params.SaoOffsetVal[i] = static_cast<int8_t>(i - 2);
-  const auto& table = sao_kernel_table<S>();
+  const auto& table = sao_kernel_table.of<S>();
   for (auto _ : state) {
     const size_t first = 8 * kStride + 8;
     const sao_region_t<S> region = {

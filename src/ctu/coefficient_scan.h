@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "ctu/residual_coding.h"
+#include "syntax/scan_order.h"
 
 namespace dec_hevc_core {
 
@@ -24,13 +25,8 @@ struct coefficient_scan_t {
 
 consteval void make_scan(unsigned scan, unsigned size, unsigned shift, uint8_t* positions) {
   if (scan == kScanDiagonal) {
-    for (unsigned diagonal = 0; diagonal < 2 * size - 1; ++diagonal) {
-      for (unsigned x = 0; x <= diagonal; ++x) {
-        const unsigned y = diagonal - x;
-        if (x < size && y < size) *positions++ = static_cast<uint8_t>(y << shift | x);
-      }
-    }
-    return;
+    return visit_diagonals(
+        size, [&](unsigned x, unsigned y) { *positions++ = static_cast<uint8_t>(y << shift | x); });
   }
   for (unsigned i = 0; i < size * size; ++i) {
     const unsigned major = i / size, minor = i % size;

@@ -74,7 +74,7 @@ void entropy_c::mark_edges(int x, int y, unsigned log2_size, uint32_t strength) 
 
 cu_info_t* entropy_c::cu_info_at(int x, int y) const {
   const CodingTree& tree = ctu_->picture.coding_tree;
-  return tree.cu_info + static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3);
+  return tree.cu_info + tree.unit8(x, y);
 }
 
 bool entropy_c::decode_split_cu_flag(int x, int y, unsigned log2_size, unsigned CtDepth) {
@@ -196,7 +196,7 @@ pu_motion_t entropy_c::decode_prediction_unit(const prediction_block_t& block, b
 
 void entropy_c::finish_coding_unit() {
   CodingTree& tree = ctu_->picture.coding_tree;
-  int8_t* const qp_y = tree.qp_y + static_cast<size_t>(cu_.y >> 3) * tree.stride8 + (cu_.x >> 3);
+  int8_t* const qp_y = tree.qp_y + tree.unit8(cu_.x, cu_.y);
   fill_units8(reinterpret_cast<uint8_t*>(qp_y), tree.stride8, 1u << cu_.log2_size >> 3,
               static_cast<uint8_t>(QpY_));
 }

@@ -6,17 +6,15 @@
 #include "ctu/coding_unit.h"
 #include "ctu/motion_front.h"
 #include "picture/ctu_context.h"
+#include "syntax/scan_order.h"
 
 namespace dec_hevc_core {
 
 // Below-left, left, above-right, above and above-left, as the standard names them.
 enum neighbour_position { kNeighbourA0, kNeighbourA1, kNeighbourB0, kNeighbourB1, kNeighbourB2 };
 
-// Z-scan index of the 8x8 unit that holds a position in a CTB.
-inline unsigned z_index(int x, int y) {
-  static constexpr uint8_t kSpread[8] = {0, 1, 4, 5, 16, 17, 20, 21};
-  return kSpread[x >> 3 & 7] | kSpread[y >> 3 & 7] << 1;
-}
+// Of the 8x8 unit that holds a position in a CTB.
+inline unsigned z_index(int x, int y) { return z_order(x >> 3, y >> 3); }
 
 // Whether the position below-left or above-right of a block has had its turn. The other positions
 // always have, and the front has no motion for what belongs to another slice or tile.

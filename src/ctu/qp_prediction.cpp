@@ -8,7 +8,7 @@ namespace dec_hevc_core {
 
 int8_t predict_qp_y(const CtuContext& ctu, int x, int y, int8_t qPY_PREV) {
   const CodingTree& tree = ctu.picture.coding_tree;
-  const int8_t* unit = tree.qp_y + static_cast<size_t>(y >> 3) * tree.stride8 + (x >> 3);
+  const int8_t* unit = tree.qp_y + tree.unit8(x, y);
   const int qPY_A = x > ctu.luma_x ? unit[-1] : qPY_PREV;
   const int qPY_B = y > ctu.luma_y ? unit[-static_cast<ptrdiff_t>(tree.stride8)] : qPY_PREV;
   return static_cast<int8_t>((qPY_A + qPY_B + 1) >> 1);

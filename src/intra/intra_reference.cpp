@@ -5,7 +5,7 @@
 
 #include "intra/intra_pred.h"
 
-#include "syntax/unit_tables.h"
+#include "syntax/scan_order.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -144,10 +144,9 @@ template <class S>
                                           unsigned bit_depth, S* top, S* left) {
   const ptrdiff_t stride = ctu.work.stride[plane];
   const CodingTree& tree = ctu.picture.coding_tree;
-  const unsigned log2_unit = plane == 0 ? 3 : 2;
+  const unsigned shift = plane != 0;  // to luma samples
   const auto is_intra = [&](int sample_x, int sample_y) {
-    const size_t unit = size_t(sample_y >> log2_unit) * tree.stride8 + (sample_x >> log2_unit);
-    return (tree.cu_info[unit] & kCuIntra) != 0;
+    return (tree.cu_info[tree.unit8(sample_x << shift, sample_y << shift)] & kCuIntra) != 0;
   };
 
   // All references in the order of their substitution: up the left side, along the top.

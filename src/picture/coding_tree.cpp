@@ -43,18 +43,18 @@ void CodingTree::clear_collocated(int x0, int y0) const {
 }
 
 void CodingTree::conceal_ctb(const sps_t& sps, uint32_t ctb_addr) {
-  const uint32_t ctb_x = ctb_addr % sps.PicWidthInCtbsY;
-  const uint32_t ctb_y = ctb_addr / sps.PicWidthInCtbsY;
+  const int x = static_cast<int>(ctb_addr % sps.PicWidthInCtbsY * sps.CtbSizeY);
+  const int y = static_cast<int>(ctb_addr / sps.PicWidthInCtbsY * sps.CtbSizeY);
   const uint32_t size8 = sps.ctb_width_in_units8;
   for (uint32_t row = 0; row < size8; ++row) {
-    const size_t first = size_t{ctb_y * size8 + row} * stride8 + size_t{ctb_x} * size8;
+    const size_t first = unit8(x, y) + size_t{row} * stride8;
     std::fill_n(cu_info + first, size8, cu_info_t{kCuIntra});
     std::fill_n(qp_y + first, size8, int8_t{0});
   }
   for (const motion_line_t& borders : {near_borders(ctb_addr), far_borders(ctb_addr)}) {
     borders.fill(1 - ctb_units_, 2 * ctb_units_, motion_quad_t::repeat({}));
   }
-  clear_collocated(static_cast<int>(ctb_x * sps.CtbSizeY), static_cast<int>(ctb_y * sps.CtbSizeY));
+  clear_collocated(x, y);
   edges[ctb_addr] = {};
   std::fill_n(sao[ctb_addr], 3, sao_params_t{});
 }

@@ -44,6 +44,9 @@ struct CodingTree {
   // Gives all squares of the CTB at that position no motion.
   void clear_collocated(int x0, int y0) const;
 
+  // The unit that holds a luma sample of the picture.
+  size_t unit8(int x, int y) const { return static_cast<size_t>(y >> 3) * stride8 + (x >> 3); }
+
   uint32_t stride8 = 0;  // 8x8 units in a row
   cu_info_t* cu_info = nullptr;
   int8_t* qp_y = nullptr;                // by 8x8 unit

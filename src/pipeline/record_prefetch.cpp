@@ -10,10 +10,6 @@ void prefetch_bytes(const void* first, size_t size) {
   for (size_t i = 0; i < size; i += kCacheLine) prefetch(static_cast<const char*>(first) + i);
 }
 
-size_t first_unit8(const CtuContext& ctu) {
-  return static_cast<size_t>(ctu.luma_y >> 3) * ctu.picture.coding_tree.stride8 + (ctu.luma_x >> 3);
-}
-
 }  // namespace
 
 void prefetch_own_records(const CtuContext& ctu) {
@@ -27,7 +23,7 @@ void prefetch_own_records(const CtuContext& ctu) {
   for (int row = 0; row < size; row += 2) {
     prefetch_for_writing(&tree.collocated_at(ctu.luma_x + 16 * size - 1, ctu.luma_y + 8 * row));
   }
-  for (size_t row = 0, next = first_unit8(ctu) + size; row < size_t(size);
+  for (size_t row = 0, next = tree.unit8(ctu.luma_x, ctu.luma_y) + size; row < size_t(size);
        ++row, next += tree.stride8) {
     prefetch_for_writing(tree.cu_info + next);
     prefetch_for_writing(tree.qp_y + next);
@@ -39,7 +35,7 @@ void prefetch_records_above(const CtuContext& ctu) {
   const uint32_t above = ctu.ctb_addr - ctu.sps.PicWidthInCtbsY;
   const motion_line_t above_right = tree.far_borders(above + 1);
   for (int i = 0; i < 3; ++i) prefetch_for_reading(above_right.words + i * above_right.pitch);
-  const size_t unit = first_unit8(ctu) - tree.stride8 + ctu.sps.ctb_width_in_units8;
+  const size_t unit = tree.unit8(ctu.luma_x + ctu.sps.CtbSizeY, ctu.luma_y - 1);
   prefetch_for_reading(tree.cu_info + unit);
   prefetch_for_reading(tree.qp_y + unit);
   prefetch_for_reading(tree.sao + above + 1);

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "syntax/element_ranges.h"
+#include "syntax/scan_order.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -28,13 +29,9 @@ template <unsigned Width>
 struct diagonal_scan_t {
   uint8_t raster[Width * Width];
   constexpr diagonal_scan_t() : raster() {
-    unsigned position = 0;
-    for (unsigned diagonal = 0; diagonal < 2 * Width - 1; ++diagonal) {
-      for (unsigned x = 0; x <= diagonal; ++x) {
-        const unsigned y = diagonal - x;
-        if (x < Width && y < Width) raster[position++] = static_cast<uint8_t>(y * Width + x);
-      }
-    }
+    uint8_t* next = raster;
+    visit_diagonals(Width,
+                    [&](unsigned x, unsigned y) { *next++ = static_cast<uint8_t>(y * Width + x); });
   }
 };
 constexpr diagonal_scan_t<4> kScan4x4;

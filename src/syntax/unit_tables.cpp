@@ -1,5 +1,7 @@
 #include "syntax/unit_tables.h"
 
+#include "syntax/scan_order.h"
+
 namespace dec_hevc_core {
 namespace {
 

@@ -5,15 +5,6 @@
 
 namespace dec_hevc_core {
 
-// The place of unit (x, y), both below 16, in z-scan order.
-constexpr unsigned z_order(unsigned x, unsigned y) {
-  unsigned z = 0;
-  for (unsigned bit = 0; bit < 4; ++bit) {
-    z |= (x >> bit & 1) << (2 * bit) | (y >> bit & 1) << (2 * bit + 1);
-  }
-  return z;
-}
-
 struct unit_tables_t {
   uint8_t unit4_z_to_raster[256];
   uint8_t unit4_raster_to_z[256];

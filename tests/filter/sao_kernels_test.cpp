@@ -24,9 +24,9 @@ class SaoKernels : public KernelTest {
 template <class S>
 void SaoKernels::check(int bit_depth) {
   use_level(kPlain);
-  const sao_kernels_t<S> plain = sao_kernel_table<S>();
+  const sao_kernels_t<S> plain = sao_kernel_table.of<S>();
   use_level(GetParam());
-  const sao_kernels_t<S> kernels = sao_kernel_table<S>();
+  const sao_kernels_t<S> kernels = sao_kernel_table.of<S>();
   for (int trial = 0; trial < 3000; ++trial) {
     const bool at_end = trial & 1;
     const int width = trial % 3 ? 4 * random_.pick(1, 17) : random_.pick(4, 68);

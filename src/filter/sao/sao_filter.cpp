@@ -64,10 +64,8 @@ template <class S>
 void restore_exempt_units(const sao_region_t<S>& region, const CodingTree& tree, const rect_t& part,
                           int shift) {
   for (int v = 0; v < part.height; v += 8) {
-    const cu_info_t* const row =
-        tree.cu_info + static_cast<size_t>((part.y + v) >> 3) * tree.stride8;
     for (int u = 0; u < part.width; u += 8) {
-      if (row[(part.x + u) >> 3] & kCuFilterExempt) {
+      if (tree.cu_info[tree.unit8(part.x + u, part.y + v)] & kCuFilterExempt) {
         restore(region, u >> shift, v >> shift, 8 >> shift, 8 >> shift);
       }
     }
@@ -86,7 +84,7 @@ template <class S>
                                   width,
                                   height,
                                   ctu.picture.geometry(plane).bit_depth};
-  const sao_kernels_t<S>& kernels = sao_kernel_table<S>();
+  const sao_kernels_t<S>& kernels = sao_kernel_table.of<S>();
   if (params.SaoTypeIdx == kSaoNotApplied) return kernels.copy(region);
   if (params.SaoTypeIdx == kSaoBand) {
     kernels.band(region, params);

@@ -57,15 +57,15 @@ void copy(const sao_region_t<S>& region) {
 template <class S>
 constexpr sao_kernels_t<S> kPlainKernels = {sao_edge_offsets_and_apply<S>,
                                             sao_band_offsets_and_apply<S>, copy<S>};
+constexpr kernel_table_t<sao_kernels_t> kPlainTable = {kPlainKernels<uint8_t>,
+                                                       kPlainKernels<uint16_t>};
 
 }  // namespace
 
-sao_kernels_t<uint8_t> sao_kernel_table_8bit = kPlainKernels<uint8_t>;
-sao_kernels_t<uint16_t> sao_kernel_table_16bit = kPlainKernels<uint16_t>;
+constinit kernel_table_t<sao_kernels_t> sao_kernel_table = kPlainTable;
 
 void init_sao_kernels() {
-  sao_kernel_table_8bit = kPlainKernels<uint8_t>;
-  sao_kernel_table_16bit = kPlainKernels<uint16_t>;
+  sao_kernel_table = kPlainTable;
   if (cpu_has(CPU_SSSE3)) install_sao_kernels_ssse3();
   if (cpu_has(CPU_AVX2)) install_sao_kernels_avx2();
 }

@@ -6,6 +6,7 @@
 
 #include "picture/sao_params.h"
 #include "platform/namespaces.h"
+#include "simd/kernel_table.h"
 
 namespace hevc::decoder::Filter {
 
@@ -28,17 +29,7 @@ struct sao_kernels_t {
   void (*copy)(const sao_region_t<S>& region);
 };
 
-extern sao_kernels_t<uint8_t> sao_kernel_table_8bit;
-extern sao_kernels_t<uint16_t> sao_kernel_table_16bit;
-
-template <class S>
-const sao_kernels_t<S>& sao_kernel_table() {
-  if constexpr (sizeof(S) == 1) {
-    return sao_kernel_table_8bit;
-  } else {
-    return sao_kernel_table_16bit;
-  }
-}
+extern kernel_table_t<sao_kernels_t> sao_kernel_table;
 
 void init_sao_kernels();
 

@@ -134,12 +134,11 @@ void copy(const sao_region_t<S>& region) {
   filter_rectangle(region, copy_filter_t<S>{});
 }
 
-void install() {
-  sao_kernel_table_8bit = {sao_edge_offsets_and_apply<uint8_t>, sao_band_offsets_and_apply<uint8_t>,
-                           copy<uint8_t>};
-  sao_kernel_table_16bit = {sao_edge_offsets_and_apply<uint16_t>,
-                            sao_band_offsets_and_apply<uint16_t>, copy<uint16_t>};
-}
+template <class S>
+constexpr sao_kernels_t<S> kKernels = {sao_edge_offsets_and_apply<S>, sao_band_offsets_and_apply<S>,
+                                       copy<S>};
+
+void install() { sao_kernel_table = {kKernels<uint8_t>, kKernels<uint16_t>}; }
 
 }  // namespace
 }  // namespace hevc::decoder::Filter
