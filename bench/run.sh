@@ -28,7 +28,7 @@ timings() {
 
 kernels() {
   printf '\nKernels, highest level against plain\n%-20s %14s  %s\n' "" "geometric mean" least
-  for family in inter recon deblock sao; do
+  for family in intra inter recon deblock sao; do
     timings ${family}_kernels_bench --benchmark_min_time=0.02 --benchmark_filter='bit/.*/(plain|s+e[23]|avx2)$'
   done | awk '
     $2 == "plain" { plain[$1] = $3; names[++count] = $1 }

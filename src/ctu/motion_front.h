@@ -2,6 +2,11 @@
 // The motion along the front between the decoded part of a CTB and the rest, which is all that
 // later blocks look at. The front is a staircase that every diagonal crosses once: so one record
 // for each diagonal of 4x4 units, that of its latest unit, holds all neighbours of the next block.
+//
+//   a a b b    a, b and c are decoded, N comes next. Unit (x, y) lies on diagonal x - y.
+//   a a b b    N looks at the units (1, 3), (1, 1) and (3, 1): those decoded last on the
+//   c c N N    diagonals -2, 0 and 2. Then N itself takes the diagonals -1 to 1.
+//   c c N N
 
 #include "ctu/coding_unit.h"
 #include "picture/ctu_context.h"
@@ -24,8 +29,8 @@ class motion_front {
   // The record of a position of the picture that is decoded and touches what is not. It has no
   // motion beyond the borders of slice, tile and picture to the left and above.
   int diagonal(int x, int y) const { return (x >> 2) - (y >> 2) - first_diagonal_; }
-  // Two further records: one without motion, and the one above and left of a divided coding unit,
-  // from where its first block takes the front away.
+  // Two further records: one without motion, and that of the unit above and left of a divided
+  // coding unit, whose diagonal the first block takes while the second may still ask for it.
   static constexpr int kNone = 22, kUnitCorner = 23;
   static int select(bool usable, int record) { return kNone + ((record - kNone) & -int{usable}); }
   pu_motion_t operator[](int record) const { return line()[record]; }
@@ -47,8 +52,10 @@ class motion_front {
   }
 
  private:
-  // Room for the diagonals -17 to 17, for what vectors overlap, and for the two further records.
-  static constexpr int kBefore = 20, kPitch = 44;
+  // A CTB of 16 units and its neighbours have the diagonals -17 to 17. Vectors of four records
+  // reach up to 3 farther on either side; the two further records come last.
+  static constexpr int kBefore = 20, kPitch = kBefore + kUnitCorner + 1;
+  static_assert(kNone > 17 + 3 && kPitch % 4 == 0);
 
   motion_line_t line() const { return {words_ + kBefore, kPitch}; }
   template <edge_direction D>

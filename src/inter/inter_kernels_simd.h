@@ -129,11 +129,16 @@ inline void filter_row(const Taps& taps, Load from_tap, Sums& even, Sums& odd) {
 // Filters down the columns of a strip. `rows(last)` gives the next rows, beginning with those under
 // the first tap; of the last ones only the first exists. `out(y, low, high)` takes the sums of the
 // lower and of the upper half of each lane.
+//
+// A multiply-add wants two rows in one vector, sample beside sample. Result y comes from the rows y
+// and y + 1, y + 2 and y + 3, and so on:
+//   One row a vector: pair i has the rows i and i + 1, and a result takes every second pair.
+//   Two rows: pair i has the rows 2i and 2i + 1 in its lower lane, 2i + 1 and 2i + 2 in its upper
+//   one. That serves the results y and y + 1 at once, and they take every pair.
 template <int N, int Rows, class Taps, class Source, class Out>
 inline void filter_columns(int height, const Taps& taps, Source rows, Out out) {
   using V = typename Taps::samples_t;
-  // Row y takes the pairs of rows y and y + 1, y + 2 and y + 3, and so on, sample beside sample.
-  constexpr int kPairs = (N - 2) / Rows + 1;
+  constexpr int kPairs = (N - 2) / Rows + 1;  // from the first that a result takes to the last
   V current = rows(false);
   const auto next_pair = [&](V(&pair)[2], bool last) {
     const V next = rows(last);
@@ -152,7 +157,7 @@ inline void filter_columns(int height, const Taps& taps, Source rows, Out out) {
     out(y, taps.sum(low), taps.sum(high));
   };
 
-  if constexpr (kPairs <= 4) {  // what the registers hold
+  if constexpr (kPairs <= 4) {  // which are all that the registers hold: a window that moves down
     V pairs[kPairs][2];
     for (int i = 0; i < kPairs - 1; ++i) next_pair(pairs[i], false);
     for (int y = 0; y < height; y += Rows) {
@@ -163,7 +168,7 @@ inline void filter_columns(int height, const Taps& taps, Source rows, Out out) {
         pairs[i][1] = pairs[i + 1][1];
       }
     }
-  } else {
+  } else {  // all pairs first, then all results
     V pairs[64 + N][2];
     const int count = height + kPairs - 1;
     for (int i = 0; i < count; ++i) next_pair(pairs[i], i == count - 1);
