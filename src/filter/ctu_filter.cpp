@@ -20,7 +20,7 @@ class CtuFilter final : public BaseCtuFilter {
   void filter_ctu_body(const CtuContext& ctu, bool boundary_pass) {
     const picture_c& picture = ctu.picture;
     const FilterAreas finished = final_areas(ctu, boundary_pass);
-    const bool sao = ctu.work.origin[0] != picture.planes[0];
+    const bool sao = !picture.works_in_place();
     for (const rect_t& area : finished) {
       if (!sao) break;
       prefetch<L>(picture, 0, area);
