@@ -181,6 +181,8 @@ template <class S>
 
 template <int N, class S>
 void prepare(const CtuContext& ctu, unsigned plane, int x, int y, intra_ref_buffer_t<S>& ref) {
+  // Kernels look at the sample behind the references too, if only to multiply it by 0.
+  for (S* side : ref.side_) side[ref.kFront + 2 * N] = 0;
   const plane_geometry_t& geometry = ctu.picture.geometry(plane);
   const available_t available = find_available<N>(ctu, geometry, plane, x, y);
   const unsigned bit_depth = plane == 0 ? ctu.sps.BitDepthY : ctu.sps.BitDepthC;

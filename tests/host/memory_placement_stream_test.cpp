@@ -1,13 +1,15 @@
 // Pictures don't depend on where the host's "malloc" puts blocks, nor on what it left in them.
 
+#include <memory>
+
 #include "support/stream_host.h"
 
 namespace {
 
 // Blocks lie in a row, the large ones `gap` further on.
 struct arena {
-  static constexpr size_t kSize = 16 << 20, kLarge = 1 << 16;
-  static inline std::vector<char> memory;
+  static constexpr size_t kSize = 4 << 20, kLarge = 1 << 16;
+  static inline std::unique_ptr<char[]> memory;
   static inline size_t used, gap;
 
   static void* take(uint64_t size) {
@@ -27,10 +29,10 @@ struct arena {
 TEST(MemoryPlacement, LeavesPicturesAsTheyAre) {
   const std::string bytes = test_stream("pic_16x240_ctb16_wpp");
   const std::vector<OutputPicture> expected = decode(bytes);
-  arena::memory.resize(arena::kSize);
   for (arena::gap = 0; arena::gap < 16 << 10; arena::gap += 64) {
-    std::fill_n(arena::memory.begin(), arena::used, static_cast<char>(arena::gap / 64));
     arena::used = 0;
+    arena::memory.reset();
+    arena::memory = std::make_unique_for_overwrite<char[]>(arena::kSize);
     StreamHost host({}, arena::resources);
     ASSERT_NE(host.stream, nullptr);
     host.start();
