@@ -163,8 +163,9 @@ uint32_t hevc_dec_wrapper::query(uint32_t code, void* data, uint32_t data_size) 
     case CTRL_GET_PICTURE: {
       if (!picture || !data) return KQ_CONTROL_REFUSED;
       auto& image = *static_cast<image_buffer_t*>(data);
-      const bool done = image.fourcc ? convert(image, *picture) == conv_result::converted
-                                     : lend_planes(*picture, image);
+      const bool done = converter_.asks_for_planes(image)
+                            ? converter_.lend(*picture, image)
+                            : convert(image, *picture) == conv_result::converted;
       return done ? KQ_CONTROL_DONE : KQ_CONTROL_REFUSED;
     }
 

@@ -28,6 +28,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   SharedThreadPool* get_thread_pool() override {
     return engine_ ? engine_->get_thread_pool() : nullptr;
   }
+  bool owns(std::span<const uint8_t> bytes) const override { return dpb_.overlaps(bytes); }
 
  private:
   void picture_finished(picture_c& picture) override;

@@ -68,6 +68,9 @@ class i_dec_hevc {
   // The engine's workers, for plain tasks; null without engine or workers. Good until the next call
   // of decode, flush or reset, which may change the engine.
   virtual SharedThreadPool* get_thread_pool() = 0;
+
+  // Whether any of the bytes belong to a picture of the decoder's.
+  virtual bool owns(std::span<const uint8_t> bytes) const = 0;
 };
 
 // Settings and callbacks must outlive the decoder. Throws std::bad_alloc.

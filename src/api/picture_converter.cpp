@@ -56,6 +56,23 @@ int32_t useful_threads(const conv_images_t& images, const SharedThreadPool* pool
   return static_cast<int32_t>(std::max<uint64_t>(std::min(work / kLeastPixelsAThread, threads), 1));
 }
 
+bool reaches_into_pictures(const conv_image_desc_t& image, const i_dec_hevc& decoder) {
+  if (!is_format(image.format)) return false;
+  const conv_format_info_t info = image.info();
+  for (unsigned plane = 0; plane < info.plane_count(); ++plane) {
+    const auto top = reinterpret_cast<uintptr_t>(image.planes[plane]);
+    const uintptr_t bottom = top + (info.rows(plane, image.height) - 1) * image.strides[plane];
+    const uintptr_t first = std::min(top, bottom);
+    const size_t size = std::max(top, bottom) - first + info.line_bytes(plane, image.width);
+    if (decoder.owns({reinterpret_cast<const uint8_t*>(first), size})) return true;
+  }
+  return false;
+}
+
+bool has_same_planes(const image_buffer_t& a, const image_buffer_t& b) {
+  return std::ranges::equal(a.plane, b.plane) && std::ranges::equal(a.stride, b.stride);
+}
+
 unsigned first_slice_type(const picture_info_t& picture) {
   const slice_segment_header_t* const first = picture.slice_segment[0];
   return std::min<unsigned>(first ? first->slice_type : KQ_SLICE_I - picture.picture_type,
@@ -82,8 +99,13 @@ conv_images_t describe_images(const image_buffer_t& image, const picture_info_t&
 }
 
 conv_result picture_converter::convert(const image_buffer_t& image, const picture_info_t& picture,
-                                       SharedThreadPool* pool) noexcept {
+                                       i_dec_hevc& decoder) noexcept {
   const conv_images_t images = describe_images(image, picture);
+  const auto is_lent = [&](const image_buffer_t& lent) { return has_same_planes(lent, image); };
+  if (std::ranges::any_of(lent_, is_lent) || reaches_into_pictures(images.destination, decoder)) {
+    return conv_result::invalid;
+  }
+  SharedThreadPool* const pool = decoder.get_thread_pool();
   conv_options_t options;
   options.external_pool = pool;
   options.thread_count = useful_threads(images, pool);
@@ -94,6 +116,18 @@ conv_result picture_converter::convert(const image_buffer_t& image, const pictur
                   picture.PicOrderCntVal);
   }
   return result;
+}
+
+bool picture_converter::asks_for_planes(const image_buffer_t& image) const {
+  return image.fourcc == 0 || std::ranges::any_of(lent_, [&](const image_buffer_t& lent) {
+           return lent.fourcc == image.fourcc && has_same_planes(lent, image);
+         });
+}
+
+bool picture_converter::lend(const picture_info_t& picture, image_buffer_t& image) {
+  if (!lend_planes(picture, image)) return false;
+  lent_[lent_count_++ % lent_.size()] = image;
+  return true;
 }
 
 }  // namespace dec_hevc_core

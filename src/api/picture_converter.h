@@ -1,6 +1,7 @@
 #pragma once
 // A stream's way from its pictures to its host's images.
 
+#include "api/decoder_interface.h"
 #include "convert/overlay.h"
 #include "kq_dec_hevc.h"
 
@@ -18,15 +19,24 @@ class picture_converter {
   explicit picture_converter(const CExtAllacator& allocator)
       : converter_(allocator), overlay_(allocator) {}
 
-  // `pool` may be null; it is not kept.
+  // With the decoder's threads, and never into its pictures.
   conv_result convert(const image_buffer_t& image, const picture_info_t& picture,
-                      SharedThreadPool* pool) noexcept;
+                      i_dec_hevc& decoder) noexcept;
+
+  // Whether the host wants a picture's own planes: it says so, or uses the record again that it got
+  // the last ones with.
+  bool asks_for_planes(const image_buffer_t& image) const;
+  // As lend_planes does, and remembers them.
+  bool lend(const picture_info_t& picture, image_buffer_t& image);
 
   bool draws_overlay = false;
 
  private:
   image_converter_t converter_;
   conv_overlay_t overlay_;
+  // The latest answers. Their planes may have gone since, and be anybody's memory.
+  std::array<image_buffer_t, 32> lent_{};
+  unsigned lent_count_ = 0;
 };
 
 }  // namespace dec_hevc_core

@@ -43,7 +43,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   uint32_t feed(const uint8_t* data, uint32_t size);
   uint32_t control(uint32_t value, uint32_t code, void* data, uint32_t data_size);
   conv_result convert(const image_buffer_t& image, const picture_info_t& picture) {
-    return converter_.convert(image, picture, decoder_->get_thread_pool());
+    return converter_.convert(image, picture, *decoder_);
   }
 
   enum request_t : uint32_t {

@@ -79,6 +79,11 @@ picture_c* dpb_c::get_free_picture(uint32_t decode_number, bool grow) {
   return picture;
 }
 
+bool dpb_c::overlaps(std::span<const uint8_t> bytes) const {
+  return std::any_of(pool_.begin(), pool_.end(),
+                     [&](const picture_c* picture) { return picture && picture->overlaps(bytes); });
+}
+
 void dpb_c::mark_reference(picture_c& picture) {
   picture.add_ref();
   picture.unmarked_at.store(kStillReference, std::memory_order_relaxed);

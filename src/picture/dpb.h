@@ -44,6 +44,9 @@ class dpb_c {
   // when nothing could ever become free.
   picture_c* get_free_picture(uint32_t decode_number, bool grow);
 
+  // Whether any of the bytes belong to a picture of the pool.
+  bool overlaps(std::span<const uint8_t> bytes) const;
+
   // A picture becomes a reference once all its slices are known.
   void mark_reference(picture_c& picture);
   // `current` has started: of all references those stay that its reference picture set names.

@@ -49,6 +49,11 @@ void PlaneSet::release() noexcept {
   std::fill_n(plane, 3, nullptr);
 }
 
+bool PlaneSet::overlaps(std::span<const uint8_t> bytes) const {
+  const uint8_t* const block = memory_.data();
+  return bytes.data() < block + memory_.capacity() && block < bytes.data() + bytes.size();
+}
+
 picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
     : window_lines(allocator),
       segments(allocator),

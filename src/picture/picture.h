@@ -54,6 +54,7 @@ class PlaneSet {
   // The result is the place of so many further bytes in the same block.
   uint8_t* allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, size_t extra = 0);
   void release() noexcept;
+  bool overlaps(std::span<const uint8_t> bytes) const;
 
   uint8_t* plane[3] = {};  // the first sample of the picture
 
@@ -110,6 +111,7 @@ class picture_c {
   bool alloc_planes(const sps_t& sps);
   void free_coding_tree() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
+  bool overlaps(std::span<const uint8_t> bytes) const { return samples_.overlaps(bytes); }
 
   void set_state(uint32_t bits) { state.fetch_or(bits, std::memory_order_acq_rel); }
   bool has_state(uint32_t bits) const {

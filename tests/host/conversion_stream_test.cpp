@@ -235,6 +235,89 @@ TEST(Conversion, SharesTheWorkersWithDecodingWhileTheyComeAndGo) {
   EXPECT_GE(count, 20u);
 }
 
+// ---- The decoder's own planes ----
+
+TEST(LentPlanes, AreThoseOfThePictureHoweverOldTheRecordIs) {
+  // Of two sizes: the planes of the first pictures are gone when their records come back.
+  const std::string bytes =
+      test_stream("wp_p_ldp_flash") + test_stream("pic_wide_1024x32") + test_stream("ra_gop8_idr");
+  const std::vector<OutputPicture> expected = decode(bytes);
+  for (const size_t records : {1, 2, 32}) {
+    for (const Threading threading : {Threading{0, 1}, {1, 4}}) {
+      std::vector<image_buffer_t> images(records);
+      StreamHost host(threading);
+      host.on_picture = [&](const picture_info_t& picture) {
+        image_buffer_t& image = images[host.pictures.size() % records];
+        // Hosts may keep the size up to date themselves.
+        if (image.fourcc) image.width = picture.sps->pic_width_in_luma_samples;
+        ASSERT_EQ(host.control(CTRL_GET_PICTURE, 0, &image, sizeof image), 0u);
+        EXPECT_TRUE(std::ranges::equal(image.plane, picture.plane));
+        EXPECT_EQ(image.height, picture.sps->pic_height_in_luma_samples);
+      };
+      host.start();
+      host.feed(bytes);
+      host.end();
+      EXPECT_EQ(host.pictures, expected) << records << " records, " << threading;
+    }
+  }
+}
+
+TEST(LentPlanes, AreNeverWrittenTo) {
+  static uint8_t own[100][208 * 4];
+  const struct {
+    const char* change;
+    std::function<void(image_buffer_t&)> make;
+    bool allowed;
+  } kCases[] = {
+      {"another format", [](auto& image) { image.fourcc = KQ_FOURCC('N', 'V', '1', '2'); }, false},
+      {"another stride", [](auto& image) { image.stride[0] *= 2; }, false},
+      {"another last plane", [](auto& image) { image.plane[2] = own[0]; }, false},
+      {"rows upwards",
+       [](auto& image) {
+         for (unsigned plane = 0; plane < 3; ++plane) {
+           image.plane[plane] += (image.height / (plane ? 2 : 1) - 1) * image.stride[plane];
+           image.stride[plane] = -image.stride[plane];
+         }
+       },
+       false},
+      {"only the last row",
+       [](auto& image) {
+         image.fourcc = KQ_FOURCC('G', 'R', 'A', 'Y');
+         image.plane[0] -= 100 * image.stride[0];
+         image.height = 101;
+       },
+       false},
+      {"an own plane, where the format has no other",
+       [](auto& image) {
+         image.fourcc = KQ_FOURCC('B', 'G', 'R', 'A');
+         image.plane[0] = own[0];
+         image.stride[0] = sizeof own[0];
+         image.height = 100;
+       },
+       true},
+  };
+  const std::string bytes = test_stream("wp_p_ldp_flash");
+  StreamHost host;
+  host.on_picture = [&](const picture_info_t& picture) {
+    for (const auto& test : kCases) {
+      image_buffer_t image = {};
+      host.control(CTRL_GET_PICTURE, 0, &image, sizeof image);
+      test.make(image);
+      EXPECT_EQ(convert_image(host.stream, &image, &picture) == KQ_CONVERT_DONE, test.allowed)
+          << test.change;
+      EXPECT_EQ(host.control(CTRL_GET_PICTURE, 0, &image, sizeof image) == 0, test.allowed)
+          << test.change;
+    }
+    image_buffer_t image = {};
+    host.control(CTRL_GET_PICTURE, 0, &image, sizeof image);
+    EXPECT_EQ(convert_image(host.stream, &image, &picture), KQ_CONVERT_INVALID);
+  };
+  host.start();
+  host.feed(bytes);
+  host.end();
+  EXPECT_EQ(host.pictures, decode(bytes));
+}
+
 TEST(Conversion, SurvivesEachFailingMemoryAllocation) {
   const OwnPicture picture(1, 10, 8, {400, 100, 200});
   unsigned failures = 0;

@@ -68,6 +68,7 @@ class scripted_decoder final : public i_dec_hevc {
   }
   void set_picture_pool_size(unsigned size) override { pool_size = size; }
   SharedThreadPool* get_thread_pool() override { return nullptr; }
+  bool owns(std::span<const uint8_t>) const override { return false; }
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
     log += std::to_string(ring) + "=" + std::string(data, data + size) + " ";
     return size < 5;
