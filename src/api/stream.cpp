@@ -271,6 +271,7 @@ uint8_t hevc_dec_wrapper::pic_decoded(picture_c& picture) {
 uint8_t hevc_dec_wrapper::pic_output(picture_c& picture) {
   release_held_picture();
   held_picture_ = &picture;
+  state_word_ &= ~(KQ_STATE_PICTURE_DECODED | KQ_STATE_PICTURE_GOOD);  // another's
   state_word_ |= KQ_STATE_PICTURE | KQ_STATE_SPS | KQ_STATE_PPS;
   if (!picture.info.not_output) state_word_ |= KQ_STATE_PICTURE_DECODED;
   if (!picture.info.decoding_error) state_word_ |= KQ_STATE_PICTURE_GOOD;

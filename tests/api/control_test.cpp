@@ -141,6 +141,23 @@ TEST_F(stream_object, an_output_picture_is_held_until_the_next_feed) {
   EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
 }
 
+TEST_F(stream_object, the_state_is_that_of_the_picture_now_held) {
+  open_with_callbacks([&](const char* name, const void*) {
+    if (name == std::string("pic_output_callback")) {
+      decoder->picture.info.decoding_error = decoder->picture.info.not_output =
+          1;  // the next one's
+    }
+    return uint8_t{0};
+  });
+  control(CTRL_START_DECODING);
+  EXPECT_EQ(feed("o"), 1u);
+  EXPECT_EQ(control(CTRL_GET_STATE), 0x700901u);
+  control(CTRL_GET_AND_CLEAR_STATE);
+  decoder->picture.info.decoding_error = decoder->picture.info.not_output = 0;
+  EXPECT_EQ(feed("oo"), 2u);
+  EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
+}
+
 TEST_F(stream_object, ending_gives_one_picture_a_call_and_then_0) {
   open();
   control(CTRL_START_DECODING);
