@@ -38,7 +38,7 @@ user_data_t user_data_queues_c::ring_t::pop() {
 }
 
 void user_data_queues_c::ring_t::skip_outdated(uint64_t nal_position) {
-  for (unsigned i = next(read_); i != write_ && entries_[i].position < nal_position; i = next(i)) {
+  for (unsigned i = next(read_); i != write_ && entries_[i].position <= nal_position; i = next(i)) {
     read_ = i;
   }
 }

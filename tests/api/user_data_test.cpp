@@ -44,6 +44,15 @@ TEST_F(user_data, a_picture_gets_the_last_item_queued_before_it) {
   }
 }
 
+// Without start codes a NAL unit begins where its data was queued.
+TEST_F(user_data, an_item_queued_right_before_its_picture_replaces_that_of_a_lost_one) {
+  push(0, "lost", 10);
+  push(0, "first", 20);
+  push(0, "second", 30);
+  EXPECT_EQ(attach(0, 20), "first");
+  EXPECT_EQ(attach(0, 30), "second");
+}
+
 TEST_F(user_data, positions_beyond_32_bits_still_order_items) {
   const uint64_t base = uint64_t{1} << 32;
   push(0, "first", base - 5);

@@ -437,6 +437,44 @@ TEST(UserData, ComesBackWithItsPicture) {
   }
 }
 
+// Bare NAL units, as they come from packets and containers.
+TEST(UserData, StaysInStepWhenPicturesAreLostOrLeftOut) {
+  const NalUnits units = split(test_stream("ra_gop16_tlayers_cra"));
+  // The tags count pictures in decoding order.
+  const auto tags = [&](uint32_t layers, int lost) {
+    TaggingHost host({});
+    host.control(CTRL_SET_INPUT_MODE, 1);
+    host.control(CTRL_SET_TEMPORAL_LAYERS, layers);
+    host.start();
+    int picture = 0;
+    for (const NalUnit& unit : units) {
+      if (unit.starts_picture()) {
+        std::string tag = std::to_string(picture) + '\0';
+        host.control(CTRL_PUT_USER_DATA, 0, tag.data(), tag.size());
+        host.control(CTRL_PUT_USER_DATA_EX, 0, tag.data(), tag.size());
+        if (picture++ == lost) continue;
+      }
+      host.feed(unit.bytes);
+    }
+    host.end();
+    EXPECT_EQ(host.tags[0], host.tags[1]);
+    return host.tags[0];
+  };
+  const std::vector<std::string> all = tags(7, -1);
+  std::vector<std::string> others = all;
+  std::erase(others, "3");
+  EXPECT_EQ(tags(7, 3), others);
+
+  std::vector<int> layers;
+  for (const NalUnit& unit : units) {
+    if (unit.starts_picture()) layers.push_back((unit.bytes[1] & 7) - 1);
+  }
+  std::vector<std::string> lowest_layer = all;
+  std::erase_if(lowest_layer, [&](const std::string& tag) { return layers[std::stoi(tag)] > 0; });
+  EXPECT_LT(lowest_layer.size(), all.size());
+  EXPECT_EQ(tags(1, -1), lowest_layer);
+}
+
 TEST(UserData, IsLostWithARefusedPicture) {
   NalUnits units = split(test_stream("wp_p_ldp_flash"));
   TaggingHost host({});
