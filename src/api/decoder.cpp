@@ -82,7 +82,7 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
   if (!supported) return;
   const unsigned type = nal_header_.nal_unit_type;
   if (nal_header_.TemporalId >= settings_.temporal_layers) {
-    if (is_slice(type)) picture_lost_ = true;
+    if (is_slice(type)) lose_picture();
     return;
   }
   if (is_slice(type)) return process_slice_segment(reader);

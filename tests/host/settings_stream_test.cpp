@@ -142,14 +142,32 @@ TEST(Settings, SkippedPicturesKeepTheirPlace) {
   }
 }
 
+// Each picture takes its messages along, even those that name no layer.
 TEST(Settings, LeaveOutTemporalLayers) {
+  constexpr uint32_t kUnregisteredUserData = 5;
   for (const char* name : {"ra_gop16_tlayers_cra", "ra_gop8_idr"}) {
-    const std::string bytes = test_stream(name);
-    const NalUnits units = split(bytes);
+    NalUnits units;
+    for (const NalUnit& unit : split(test_stream(name))) {
+      if (unit.starts_picture()) units.push_back(nal_unit(kNalPrefixSei, "\x05\x01\x2a\x80"));
+      units.push_back(unit);
+    }
+    const std::string bytes = join(units);
     for (const Threading& threading : kThreadings) {
       for (int layers = 1; layers <= 5; ++layers) {
         StreamHost host(threading);
         host.control(CTRL_SET_TEMPORAL_LAYERS, layers);
+        host.on_picture = [&](const picture_info_t&) {
+          sei_list_t messages = {};
+          host.control(CTRL_GET_SEI_MESSAGES, 0, &messages, sizeof messages);
+          const auto* next = reinterpret_cast<const uint8_t*>(messages.first);
+          unsigned found = 0;
+          for (uint32_t i = 0; i < messages.count; ++i) {
+            const auto& message = *reinterpret_cast<const sei_message_t*>(next);
+            found += message.payloadType == kUnregisteredUserData && message.payloadSize == 1;
+            next += sizeof message + message.payloadSize;
+          }
+          EXPECT_EQ(found, 1u) << name << ", " << layers << ", " << threading;
+        };
         host.start();
         host.feed(bytes);
         host.end();
