@@ -61,17 +61,17 @@ uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_w
     nal_position_ = position_;
     deliver_output();
     stop |= output_ends_call_;
-    if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
+    report_memory_failure(state_word);
   }
   if (!ends && cursor == end && settings_.input_mode == KQ_INPUT_ACCESS_UNITS) end_access_unit();
-  if (report_memory_failure()) state_word |= KQ_STATE_ERROR;
+  report_memory_failure(state_word);
   return ends ? cursor < end : static_cast<uint64_t>(cursor - data);
 }
 
-bool decoder_c::report_memory_failure() {
-  if (!memory_failed_.exchange(false)) return false;
+void decoder_c::report_memory_failure(uint32_t& state_word) {
+  if (!memory_failed_.exchange(false)) return;
   callbacks_.error(KQ_ERROR_MEMORY);
-  return true;
+  state_word |= KQ_STATE_ERROR;
 }
 
 void decoder_c::process_nal_unit(uint32_t& state_word) {

@@ -19,7 +19,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   ~decoder_c() override;
 
   uint64_t decode(const uint8_t* data, uint64_t size, uint32_t& state_word) override;
-  bool flush(bool discard) override;
+  bool flush(bool discard, uint32_t& state_word) override;
   void reset() override;
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
     return user_data_.push(ring, data, size, position_);
@@ -60,7 +60,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
 
   bool wait_free_picture();
   bool deliver_output();
-  bool report_memory_failure();
+  void report_memory_failure(uint32_t& state_word);
 
   bool check_sps_support(const sps_t& sps) const;
   bool check_pps_support(const pps_t& pps) const;

@@ -52,8 +52,8 @@ class i_dec_hevc {
   virtual uint64_t decode(const uint8_t* data, uint64_t size, uint32_t& state_word) = 0;
 
   // Ends the picture in progress and outputs at most one picture; with discard drops all pictures.
-  // Returns true while more pictures wait for output.
-  virtual bool flush(bool discard) = 0;
+  // Returns true while more pictures wait for output. Sets KQ_STATE_ERROR like decode.
+  virtual bool flush(bool discard, uint32_t& state_word) = 0;
 
   // Back to the state after creation: no pictures, and no parameter sets unless no picture was
   // handed over yet.

@@ -380,7 +380,7 @@ bool decoder_c::deliver_output() {
   return false;
 }
 
-bool decoder_c::flush(bool discard) {
+bool decoder_c::flush(bool discard, uint32_t& state_word) {
   if (current_) {
     if (discard) current_->set_state(kPictureNotDecoded | kPictureNotOutput);
     finish_current();
@@ -393,7 +393,7 @@ bool decoder_c::flush(bool discard) {
   skip_counter_ = 0;
   extractor_.reset();
   user_data_.clear();
-  report_memory_failure();
+  report_memory_failure(state_word);
   if (discard) {
     dpb_.drop_all();
     after_discard_ = true;
@@ -408,7 +408,8 @@ bool decoder_c::flush(bool discard) {
 void decoder_c::reset() {
   // The host hears no more of a picture that is only parsed.
   if (current_) std::exchange(current_, nullptr)->release();
-  flush(true);
+  uint32_t state_word = 0;
+  flush(true, state_word);
   after_discard_ = false;
   allocator_.destroy(engine_);
   engine_ = nullptr;

@@ -151,7 +151,7 @@ void hevc_dec_wrapper::carry_out_requests() noexcept {
       if (requests & kRequestReset) {
         decoder_->reset();
       } else {
-        decoder_->flush(true);
+        decoder_->flush(true, state_word_);
       }
     } catch (...) {
       failure = KQ_STATE_ERROR;
@@ -186,7 +186,7 @@ uint32_t hevc_dec_wrapper::feed(const uint8_t* data, uint32_t size) {
 uint32_t hevc_dec_wrapper::end_stream() {
   bool more = decoder_->decode(nullptr, 0, state_word_) != 0;
   if (!check_stop() && !requests_ && !more) {
-    more = decoder_->flush(false);
+    more = decoder_->flush(false, state_word_);
     check_stop();
   }
   return more || state_word_ != 0;

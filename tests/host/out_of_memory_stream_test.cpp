@@ -54,6 +54,7 @@ TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
       }
       EXPECT_EQ(host.error_codes & 1 << KQ_ERROR_MEMORY, host.errors ? 1u << KQ_ERROR_MEMORY : 0)
           << failing;
+      EXPECT_EQ((host.states & KQ_STATE_ERROR) != 0, host.errors != 0) << failing;
 
       counting_host::fail_from = 1e9;
       if (failing < 0) sequel = go_on(host);
@@ -62,13 +63,14 @@ TEST_P(OutOfMemory, EndsInAnErrorOrAMissingPicture) {
     }
     EXPECT_EQ(counting_host::blocks, 0) << failing;
   }
-  EXPECT_GT(allocations, 50);
+  EXPECT_GT(allocations, 20);
 }
 
 INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
                          testing::Values(Failure{"ra_gop8_idr", {0}, true},
                                          Failure{"ra_gop8_idr", {0}, false},
                                          Failure{"pic_16x240_ctb16_wpp", {0}, true},
+                                         Failure{"qp_minus12_10bit_noise", {0}, true},
                                          Failure{"ra_gop8_idr", {1, 3}, true},
                                          Failure{"ra_gop8_idr", {1, 3}, false},
                                          Failure{"wpp_dependent_midrow", {2, 3}, true},

@@ -49,7 +49,7 @@ class scripted_decoder final : public i_dec_hevc {
     busy_ = false;
     return taken;
   }
-  bool flush(bool discard) override {
+  bool flush(bool discard, uint32_t&) override {
     EXPECT_FALSE(busy_);
     log += discard ? "discard " : "flush ";
     if (on_idle) on_idle();

@@ -151,6 +151,7 @@ class StreamHost {
   Md5 md5;  // of all their samples
   std::atomic<unsigned> errors = 0;
   std::atomic<unsigned> error_codes = 0;  // a bit for each that came
+  uint32_t states = 0;                    // all KQ_STATE_... that were set
 
   static void* resources(const char* name) {
     const std::string_view asked = name;
@@ -164,7 +165,7 @@ class StreamHost {
     return stream->copy_bytes(stream, reinterpret_cast<const uint8_t*>(data),
                               static_cast<uint32_t>(size));
   }
-  void take_events() { control(CTRL_GET_AND_CLEAR_STATE); }
+  void take_events() { states |= control(CTRL_GET_AND_CLEAR_STATE); }
 
   static uint8_t take_picture(const void* record, void* context) {
     const picture_info_t& picture = *static_cast<const picture_info_t*>(record);
