@@ -32,10 +32,11 @@ constexpr int kMaxPcmCbLog2SizeY = 5;
 void parse_conformance_window(sps_t& sps, bit_reader_t& reader) {
   sps.conformance_window_flag = reader.read_flag();
   if (!sps.conformance_window_flag) return;
-  sps.conf_win_left_offset = reader.read_ue();
-  sps.conf_win_right_offset = reader.read_ue();
-  sps.conf_win_top_offset = reader.read_ue();
-  sps.conf_win_bottom_offset = reader.read_ue();
+  for (uint16_t* const offset : {&sps.conf_win_left_offset, &sps.conf_win_right_offset,
+                                 &sps.conf_win_top_offset, &sps.conf_win_bottom_offset}) {
+    // Beyond the largest picture all are the same.
+    *offset = static_cast<uint16_t>(std::min(reader.read_ue(), 0xFFFFu));
+  }
 }
 
 void parse_block_sizes(sps_t& sps, bit_reader_t& reader) {

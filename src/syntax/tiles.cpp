@@ -33,6 +33,15 @@ Tiles::Tiles(const CExtAllacator& allocator)
       tile_of_ctb(StlAllocatorT<uint16_t>(allocator)) {}
 
 void Tiles::build(const sps_t& sps, const pps_t& pps) {
+  try {
+    update(sps, pps);
+  } catch (...) {
+    reset();  // or what is half made would be taken for whole
+    throw;
+  }
+}
+
+void Tiles::update(const sps_t& sps, const pps_t& pps) {
   const bool columns_changed = update_boundaries(colBd, pps.column_width, pps.num_tile_columns);
   const bool rows_changed = update_boundaries(rowBd, pps.row_height, pps.num_tile_rows);
   const uint32_t ctbs = sps.PicSizeInCtbsY;
@@ -42,7 +51,7 @@ void Tiles::build(const sps_t& sps, const pps_t& pps) {
   rows = pps.num_tile_rows;
   CtbAddrRsToTs.resize(ctbs + 1);
   CtbAddrTsToRs.resize(ctbs + 1);
-  tile_of_ctb.resize(ctbs);  // last: its size tells that the maps were made
+  tile_of_ctb.resize(ctbs);
   uint32_t ts = 0;
   for (unsigned tile = 0; tile < count(); ++tile) {
     const unsigned column = tile % columns;

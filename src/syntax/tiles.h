@@ -25,6 +25,9 @@ class Tiles {
   ext_vector<uint32_t> CtbAddrRsToTs;  // with one extra entry: the number of CTBs maps to itself
   ext_vector<uint32_t> CtbAddrTsToRs;
   ext_vector<uint16_t> tile_of_ctb;  // tile number, in raster order of the grid, by raster address
+
+ private:
+  void update(const sps_t& sps, const pps_t& pps);
 };
 
 inline const Tiles& tiles_of(const pps_t& pps) { return *static_cast<const Tiles*>(pps.tiles); }

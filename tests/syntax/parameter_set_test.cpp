@@ -65,6 +65,17 @@ TEST_F(ParameterSets, SpsGivesSizesInCtbs) {
   EXPECT_TRUE(std::equal(masks, masks + 5, record.z_order_mask));
 }
 
+TEST_F(ParameterSets, HugeCroppingOffsetsStayHuge) {
+  sps_syntax syntax;
+  std::ranges::copy(std::array{65535u, 65536u, 65537u, 0x80000008u}, syntax.conf_win_offset);
+  const sps_t* record = parse(syntax);
+  ASSERT_TRUE(record);
+  EXPECT_EQ(record->conf_win_left_offset, 65535);
+  EXPECT_EQ(record->conf_win_right_offset, 65535);
+  EXPECT_EQ(record->conf_win_top_offset, 65535);
+  EXPECT_EQ(record->conf_win_bottom_offset, 65535);
+}
+
 TEST_F(ParameterSets, SpsNamesTheUnitTablesOfItsCtbSize) {
   for (unsigned ctb_log2_size = 4; ctb_log2_size <= 6; ++ctb_log2_size) {
     sps_syntax syntax;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/counting_host.h"
 #include "support/header_parser.h"
 #include "syntax/parameter_set_derivation.h"
 
@@ -76,6 +77,28 @@ TEST_F(TileMaps, AreInverseWhateverWasBuiltBefore) {
                 tiles.tile_of_ctb[tiles.CtbAddrTsToRs[ts - 1]]);
     }
   }
+}
+
+TEST_F(TileMaps, AreWholeAfterMemoryRanOut) {
+  const pps_t small = grid(4, 4, 1, 1), wide = grid(4, 4, 2, 1);
+  const pps_t large = grid(4, 4, 2, 2);
+  for (int failing = 0;; ++failing) {
+    counting_host::start();
+    Tiles tiles(CExtAllacator(counting_host::resources, -1));
+    tiles.build(*sps.find(0), small);
+    counting_host::start(failing);
+    try {
+      tiles.build(*sps.find(0), large);
+      EXPECT_GE(failing, 2);
+      break;
+    } catch (const std::bad_alloc&) {
+    }
+    tiles.build(*sps.find(0), wide);
+    EXPECT_EQ(copy_of(tiles.tile_of_ctb),
+              (std::vector<uint16_t>{0, 0, 1, 1, 0, 0, 1, 1, 0, 0, 1, 1, 0, 0, 1, 1}))
+        << failing;
+  }
+  counting_host::start();
 }
 
 }  // namespace
