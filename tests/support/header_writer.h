@@ -128,7 +128,8 @@ struct pps_syntax {
   bool weighted_bipred_flag = false;
   bool tiles_enabled_flag = false;
   bool entropy_coding_sync_enabled_flag = false;
-  bit_writer_t tiles;                                  // behind the two flags above
+  bit_writer_t tiles;  // behind the two flags above
+  bool pps_loop_filter_across_slices_enabled_flag = false;
   bit_writer_t deblocking = bit_writer_t().u(1, 0);    // from ..._control_present_flag on
   bit_writer_t scaling_list = bit_writer_t().u(1, 0);  // from ..._data_present_flag on
   bool lists_modification_present_flag = false;
@@ -145,7 +146,8 @@ struct pps_syntax {
     out.se(pps_cb_qp_offset).se(pps_cr_qp_offset).u(1, 0);
     out.u(1, weighted_pred_flag).u(1, weighted_bipred_flag).u(1, 0);
     out.u(1, tiles_enabled_flag).u(1, entropy_coding_sync_enabled_flag).bits(tiles);
-    out.u(1, 0).bits(deblocking).bits(scaling_list).u(1, lists_modification_present_flag);
+    out.u(1, pps_loop_filter_across_slices_enabled_flag);
+    out.bits(deblocking).bits(scaling_list).u(1, lists_modification_present_flag);
     out.ue(log2_parallel_merge_level_minus2).u(1, slice_segment_header_extension_present_flag);
     return out.u(1, 0).trailing_bits().bytes();
   }

@@ -117,20 +117,27 @@ TEST_F(ParameterSets, SubLayersWithoutCodedBuffersHaveThoseOfTheHighest) {
 
 TEST_F(ParameterSets, VuiHasDefaultsAndManyCpbs) {
   sps_syntax syntax;
-  // Only timing with an HRD of ten CPBs; the flags behind it must still be read right.
-  syntax.vui = flag(true).u(4, 0).u(3, 0b011).u(1, 0);
+  syntax.sps_max_sub_layers_minus1 = 1;
+  // Only chroma positions, and timing with an HRD of two sub-layers, of one and of ten CPBs; the
+  // flags behind them must still be read right.
+  syntax.vui = flag(true).u(3, 0).u(1, 1).ue(2).ue(3).u(3, 0b011).u(1, 0);
   syntax.vui.u(1, 1).u(32, 1001).u(32, 60000).u(1, 0).u(1, 1);
-  syntax.vui.u(2, 0b10).u(1, 0).u(8, 0).u(15, 0).u(1, 1).ue(0).ue(9);
+  syntax.vui.u(2, 0b10).u(1, 0).u(8, 0).u(15, 0);
+  syntax.vui.u(1, 1).ue(0).ue(0).ue(7).ue(8).u(1, 0);
+  syntax.vui.u(1, 1).ue(0).ue(9);
   for (uint32_t cpb = 0; cpb < 10; ++cpb) syntax.vui.ue(100 + cpb).ue(200 + cpb).u(1, 1);
   syntax.vui.u(1, 0);
   const sps_t* record = parse(syntax);
   ASSERT_TRUE(record);
   const vui_parameters_t& vui = record->vui;
+  EXPECT_EQ(vui.chroma_sample_loc_type_top_field, 2);
+  EXPECT_EQ(vui.chroma_sample_loc_type_bottom_field, 3);
   EXPECT_EQ(vui.field_seq_flag, 1);
   EXPECT_EQ(vui.vui_time_scale, 60000u);
-  EXPECT_EQ(vui.hrd_parameters.CpbCnt[0], 8);
-  EXPECT_EQ(vui.hrd_parameters.bit_rate_value[0][7][0], 108u);
-  EXPECT_EQ(vui.hrd_parameters.cpb_size_value[0][7][0], 208u);
+  EXPECT_EQ(vui.hrd_parameters.CpbCnt[0], 1);
+  EXPECT_EQ(vui.hrd_parameters.CpbCnt[1], 8);
+  EXPECT_EQ(vui.hrd_parameters.bit_rate_value[1][7][0], 108u);
+  EXPECT_EQ(vui.hrd_parameters.cpb_size_value[1][7][0], 208u);
   EXPECT_EQ(vui.motion_vectors_over_pic_boundaries_flag, 1);
   EXPECT_EQ(vui.max_bytes_per_pic_denom, 2);
   EXPECT_EQ(vui.log2_max_mv_length_vertical, 15);
@@ -238,6 +245,26 @@ TEST_F(ParameterSets, ScalingListsAreDefaultCodedOrCopied) {
     }
   }
   EXPECT_EQ(sum(s.list[6]), sum(s.list[18]));
+}
+
+TEST_F(ParameterSets, ScalingListsOfThePpsGoBeforeThoseOfTheSps) {
+  bit_writer_t lists = flag(true);
+  for (int i = 0; i < 3 * 6 + 2; ++i) lists.u(1, 0).ue(0);
+  sps_syntax sps_values;
+  sps_values.scaling_list = flag(true).bits(lists);
+  ASSERT_TRUE(parse(sps_values));
+  sps_t& sps_record = *sps.find(0);
+  derive_sps_variables(sps_record);
+  for (const bool has_own : {false, true}) {
+    pps_syntax pps_values;
+    if (has_own) pps_values.scaling_list = lists;
+    ASSERT_TRUE(parse(pps_values));
+    pps_t& record = *pps.find(0);
+    derive_pps_tiles(record, sps_record);
+    const scaling_list_t& wanted = has_own ? record.scaling_list : sps_record.scaling_list;
+    EXPECT_EQ(record.scaling_factor, wanted.list) << has_own;
+    EXPECT_EQ(record.scaling_factor_dc, wanted.dc) << has_own;
+  }
 }
 
 // ---- Refusals ----------------------------------------------------------------------------------
@@ -351,6 +378,11 @@ TEST_F(ParameterSets, SpsRanges) {
            }},
           {"PCM", true, pcm(8, 3, 5)},
           {"PCM of 9 bits", false, pcm(9, 3, 5)},
+          {"PCM deeper than chroma alone", false,
+           [&](auto& s) {
+             pcm(9, 3, 5)(s);
+             s.bit_depth_luma_minus8 = 1;
+           }},
           {"PCM 64", false, pcm(8, 4, 6)},
           {"65 reference picture sets", false,
            [](auto& s) {

@@ -80,10 +80,11 @@ TEST_F(SliceHeader, OrderCountsFollowTheLastAnchor) {
       {1, 0, 250, false, 250},  {1, 0, 10, false, 266},
       {1, 0, 250, false, 250},  {1, 1, 100, false, 356},  // no anchor: another temporal layer,
       {0, 0, 100, false, 356},                            // no reference picture,
-      {9, 0, 100, false, 356},                            // a leading picture
-      {1, 0, 122, false, 378},  {1, 0, 250, false, 506},  // exactly half of the range ahead
-      {21, 0, 20, false, 532},  {21, 0, 20, true, 20},    // a CRA within and at a start
-      {16, 0, 30, false, 30},   {19, 0, 0, false, 0},     // BLA, IDR
+      {7, 0, 100, false, 356},  {9, 0, 100, false, 356},  // leading pictures
+      {1, 1, 200, false, 200},  {1, 0, 122, false, 378},
+      {1, 0, 250, false, 506},                          // exactly half of the range ahead
+      {21, 0, 20, false, 532},  {21, 0, 20, true, 20},  // a CRA within and at a start
+      {16, 0, 30, false, 30},   {19, 0, 0, false, 0},   // BLA, IDR
       {1, 0, 200, false, -56},  {1, 0, 100, false, -156},
   };
   for (const auto& picture : pictures) {
@@ -214,11 +215,14 @@ TEST_F(SliceHeader, ListModificationIsKeptAsCoded) {
   pps_syntax pps_values;
   pps_values.lists_modification_present_flag = true;
   pps_values.num_ref_idx_l0_default_active_minus1 = 3;
-  parse_sets({}, pps_values);
+  sps_syntax sps_values;
+  sps_values.long_term = flag(true).ue(0);
+  parse_sets(sps_values, pps_values);
   slice_syntax syntax;
   syntax.slice_type = KQ_SLICE_P;
-  syntax.ref_pic_set = bit_writer_t().u(1, 0).ue(3).ue(0);
-  for (int i = 0; i < 3; ++i) syntax.ref_pic_set.ue(0).u(1, 1);
+  // Two short-term references and a long-term one: entries take two bits.
+  syntax.ref_pic_set = bit_writer_t().u(1, 0).ue(2).ue(0).ue(0).u(1, 1).ue(0).u(1, 1);
+  syntax.ref_pic_set.ue(1).u(8, 77).u(1, 1).u(1, 0);
   const auto entries = [](unsigned last) {
     return bit_writer_t().u(1, 0).u(1, 1).u(2, 2).u(2, 0).u(2, 1).u(2, last).ue(1);
   };
@@ -345,6 +349,27 @@ TEST_F(SliceHeader, SaoOfMonochromeHasOneFlag) {
     EXPECT_EQ(header.slice_sao_luma_flag, 1);
     EXPECT_EQ(header.slice_sao_chroma_flag, chroma_format_idc == 1);
     EXPECT_EQ(header.SliceQpY, 21);
+  }
+}
+
+// Only where a filter runs does the slice say whether it crosses its borders.
+TEST_F(SliceHeader, EachFilterMayStopAtSlices) {
+  sps_syntax sps_values;
+  sps_values.sample_adaptive_offset_enabled_flag = true;
+  for (const bool deblocks : {false, true}) {
+    pps_syntax pps_values;
+    pps_values.pps_loop_filter_across_slices_enabled_flag = true;
+    pps_values.deblocking = flag(true).u(1, 0).u(1, !deblocks);
+    if (deblocks) pps_values.deblocking.se(0).se(0);
+    parse_sets(sps_values, pps_values);
+    for (unsigned sao = 0; sao < 4; ++sao) {
+      slice_syntax syntax = idr_slice();
+      syntax.prediction.u(2, sao);
+      const bool filters = deblocks || sao != 0;
+      if (filters) syntax.end.u(1, 0);
+      ASSERT_TRUE(parse_slice(syntax));
+      EXPECT_EQ(header.slice_loop_filter_across_slices_enabled_flag, !filters) << sao << deblocks;
+    }
   }
 }
 
