@@ -10,7 +10,7 @@ using namespace dec_hevc_core;
 
 uint32_t library_information(uint32_t id, void* buffer) {
   static constexpr uint32_t kInterface = 1;
-  static constexpr char kVersion[] = "6.0.14.2170";
+  static constexpr char kVersion[] = KQ_VERSION ".2170";
   static constexpr char kPlatform[] = "KQPLATFORM_X64";
   static constexpr struct {
     uint32_t id;
