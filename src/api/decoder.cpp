@@ -1,9 +1,9 @@
 #include "api/decoder.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "api/kernels.h"
+#include "syntax/levels.h"
 
 namespace dec_hevc_core {
 
@@ -166,7 +166,6 @@ void decoder_c::lose_nal_unit() {
 }
 
 bool decoder_c::check_sps_support(const sps_t& sps) const {
-  static constexpr uint8_t kLevels[] = {30, 60, 63, 90, 93, 120, 123, 150, 153, 156, 180, 183, 186};
   const general_profile_t& general = sps.profile_tier_level.general;
   int unsupported = 0;
   if (general.profile_space != 0) {
@@ -174,8 +173,7 @@ bool decoder_c::check_sps_support(const sps_t& sps) const {
     ++unsupported;
   }
   const bool compatible = general.profile_compatibility_flags >> (31 - general.profile_idc) & 1;
-  if (!compatible &&
-      std::find(std::begin(kLevels), std::end(kLevels), general.level_idc) == std::end(kLevels)) {
+  if (!compatible && !find_level(general.level_idc)) {
     report("ERROR: Unsupported level ID.");
     report(
         "ERROR: For 'general_profile_compatibility_flag[general_profile_idc]' flag values other "

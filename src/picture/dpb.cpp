@@ -1,28 +1,17 @@
 #include "picture/dpb.h"
 
+#include "syntax/levels.h"
+
 namespace dec_hevc_core {
 namespace {
 
-// The largest picture of each level, in luma samples.
-struct level_t {
-  uint8_t general_level_idc;
-  uint32_t MaxLumaPs;
-};
-constexpr level_t kLevels[] = {
-    {30, 36864},     {60, 122880},    {63, 245760},    {90, 552960},   {93, 983040},
-    {120, 2228224},  {123, 2228224},  {150, 8912896},  {153, 8912896}, {156, 8912896},
-    {180, 35651584}, {183, 35651584}, {186, 35651584},
-};
-
 unsigned max_dpb_size(const sps_t& sps) {
-  const uint8_t level_idc = sps.profile_tier_level.general.level_idc;
-  const auto* level =
-      std::find_if(std::begin(kLevels), std::end(kLevels) - 1,
-                   [&](const level_t& l) { return l.general_level_idc == level_idc; });
+  const level_t* const known = find_level(sps.profile_tier_level.general.level_idc);
+  const uint64_t MaxLumaPs = (known ? *known : std::end(kLevels)[-1]).MaxLumaPs;
   const uint64_t size = uint64_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples;
-  if (size <= level->MaxLumaPs / 4) return 16;
-  if (size <= level->MaxLumaPs / 2) return 12;
-  if (size <= uint64_t{level->MaxLumaPs} * 3 / 4) return 8;
+  if (size <= MaxLumaPs / 4) return 16;
+  if (size <= MaxLumaPs / 2) return 12;
+  if (size <= MaxLumaPs * 3 / 4) return 8;
   return 6;
 }
 
