@@ -55,9 +55,7 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
   // The further segments of a picture that has none yet go nowhere.
   const bool current_is_refused = current_ && current_->segments.count() == 0;
   if (current_ && !current_is_refused) {
-    context.vps = current_->vps;
-    context.sps = current_->sps;
-    context.pps = current_->pps;
+    context.active = {current_->vps, current_->sps, current_->pps};
   }
   context.first_after_start = next_is_first_;
   context.removed_bytes = extractor_.removed_bytes();

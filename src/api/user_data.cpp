@@ -24,7 +24,6 @@ bool user_data_queues_c::ring_t::push(const uint8_t* data, uint32_t size, uint64
   if (next(write_) == read_) return false;
   entry_t& entry = entries_[write_];
   entry.data.size = std::min<uint32_t>(size, sizeof entry.data.data);
-  entry.data.position = static_cast<uint32_t>(position);
   std::memcpy(entry.data.data, data, entry.data.size);
   entry.position = position;
   write_ = next(write_);

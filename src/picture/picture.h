@@ -98,7 +98,6 @@ struct output_rule_t {
 struct user_data_t {
   uint8_t data[256];
   uint32_t size = 0;
-  uint32_t position = 0;
 };
 
 class picture_c {

@@ -27,7 +27,6 @@ void fill(Segment& segment, const slice_segment_header_t& header, const bit_read
   segment.slice_data.reserve(size_t{size} + Segment::kReadableTail);
   std::memcpy(segment.slice_data.data(), reader.data() + start, size);
   std::memset(segment.slice_data.data() + size, 0, Segment::kReadableTail);
-  segment.slice_data_size = size;
 
   segment.header = header;
   if (header.rps_in_force == &header.rps) segment.header.rps_in_force = &segment.header.rps;

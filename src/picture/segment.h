@@ -24,7 +24,6 @@ struct Segment {
   picture_c* picture = nullptr;
   slice_segment_header_t header = {};
   aligned_buffer_c slice_data;
-  uint32_t slice_data_size = 0;
   uint32_t slice_address = 0;  // of the slice's first segment: equal means the same slice
   uint8_t table_index = 0;     // row of the context initialisation tables
 

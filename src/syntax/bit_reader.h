@@ -50,7 +50,6 @@ class bit_reader_t {
   }
 
   void byte_align() { skip_bits(-position_ & 7); }
-  bool byte_aligned() const { return (position_ & 7) == 0; }
 
   // True while something other than the stop bit and its padding follows. The data must not end in
   // zero bytes.

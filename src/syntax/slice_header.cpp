@@ -293,10 +293,10 @@ bool parse_slice_segment_header(slice_segment_header_t& header, bit_reader_t& re
     header.no_output_of_prior_pics_flag =
         is_irap(header.nal_header.nal_unit_type) && reader.read_flag();
     header.slice_pic_parameter_set_id = read_ue(reader, slice_pic_parameter_set_id);
-    const bool picture_continues = !header.first_slice_segment_in_pic_flag && context.pps;
+    const bool picture_continues = !header.first_slice_segment_in_pic_flag && context.active.pps;
     const active_parameter_sets_t sets =
         picture_continues
-            ? active_parameter_sets_t{context.vps, context.sps, context.pps}
+            ? context.active
             : activate(header.slice_pic_parameter_set_id, vps_store, sps_store, pps_store);
     const sps_t& sps = *sets.sps;
     const pps_t& pps = *sets.pps;

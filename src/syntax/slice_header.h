@@ -6,24 +6,21 @@
 
 namespace dec_hevc_core {
 
-struct slice_parse_context_t {
-  // Parameter sets of the picture in progress: later segments are parsed with them and may name no
-  // other PPS. Null when no picture is in progress.
+struct active_parameter_sets_t {
   const vps_t* vps = nullptr;
   const sps_t* sps = nullptr;
   const pps_t* pps = nullptr;
+};
+
+struct slice_parse_context_t {
+  // Those of the picture in progress: later segments are parsed with them and may name no other
+  // PPS. Null when no picture is in progress.
+  active_parameter_sets_t active;
   // The next picture is the first after a start or an end of sequence.
   bool first_after_start = false;
   // Where the NAL unit had its emulation-prevention bytes: offsets from the first byte of its
   // header, counting those bytes, ascending.
   std::span<const uint32_t> removed_bytes;
-};
-
-// What a parsed header refers to.
-struct active_parameter_sets_t {
-  const vps_t* vps = nullptr;
-  const sps_t* sps = nullptr;
-  const pps_t* pps = nullptr;
 };
 
 // Parses over the previous segment's record, of which a dependent segment keeps what it doesn't

@@ -27,9 +27,7 @@ struct SliceHeader : testing::Test, header_parser_t {
     if (!parse_slice_segment_header(header, reader, vps, sps, pps, context, active)) return false;
     data_start = reader.byte_position();
     if (header.first_slice_segment_in_pic_flag) {
-      context.vps = active.vps;
-      context.sps = active.sps;
-      context.pps = active.pps;
+      context.active = active;
       context.first_after_start = false;
     }
     return true;
