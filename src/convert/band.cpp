@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/assert.h"
 #include "platform/processor_hints.h"
 
 namespace dec_hevc_core {
@@ -85,6 +86,13 @@ inline const uint8_t* conv_band_t::row(const conv_port_t& port, int64_t y) {
   return node.ring[port.plane] + slot * node.pitch;
 }
 
+bool conv_band_t::is_there(const conv_port_t& port, int64_t y) const {
+  if (port.stage == conv_port_t::kSource) return true;
+  const node_t& node = nodes_[port.stage];
+  y = std::clamp<int64_t>(y, 0, port.last_row);
+  return node.held[y & (node.stage->ring_rows - 1)] == y;
+}
+
 void conv_band_t::make_row(node_t& node, uint32_t y) {
   using enum conv_stage_type;
   const conv_stage_t& stage = *node.stage;
@@ -110,17 +118,29 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
 
   uint8_t* dst[3] = {};
   for (unsigned i = 0; i < node.output_count; ++i) {
-    const unsigned plane = node.first_plane + i;
-    // A filter on another plane may want rows that belong to the neighbouring band.
-    const bool to_host = stage.is_final[plane] && y >= tops_[plane] && y < bottoms_[plane];
-    dst[start + i] = to_host ? destination_->row(plane, y)
-                             : node.ring[plane] + (y & (stage.ring_rows - 1)) * node.pitch;
+    dst[start + i] = place_for_row(node, node.first_plane + i, y);
   }
   if (planes_meet_) {
     next_source_.step();
     next_destination_.step();
   }
-  stage.kernel(dst, src, stage.count, params);
+
+  // The host's next row may belong to the neighbouring band.
+  const bool with_next = stage.doubled_kernel && y % 2 != 0 &&
+                         !(stage.is_final[step.plane] && y + 1 == bottoms_[step.plane]);
+  if (!with_next) return stage.kernel(dst, src, stage.count, params);
+  dst[1] = place_for_row(node, step.plane, y + 1);
+  stage.doubled_kernel(dst, src, stage.count, stage.filter);
+  node.held[(y + 1) & (stage.ring_rows - 1)] = y + 1;
+}
+
+uint8_t* conv_band_t::place_for_row(const node_t& node, unsigned plane, uint32_t y) {
+  const conv_stage_t& stage = *node.stage;
+  // A filter on another plane may want rows that belong to the neighbouring band.
+  if (stage.is_final[plane] && y >= tops_[plane] && y < bottoms_[plane]) {
+    return destination_->row(plane, y);
+  }
+  return node.ring[plane] + (y & (stage.ring_rows - 1)) * node.pitch;
 }
 
 // Points `taps` at the four input rows of output row y, and gives their weights.
@@ -130,17 +150,17 @@ const int16_t* conv_band_t::gather_taps(const conv_stage_t& stage, uint32_t y,
   const conv_port_t& input = stage.inputs[0];
   const uint32_t output = stage.fields == conv_fields::both ? y / 2 : y;
   const int64_t first = filter.first_tap(output);
-  if (stage.fields == conv_fields::none) {
-    for (int t = 0; t < kTaps; ++t) taps[t] = row(input, first + t);
-  } else {
+  const auto row_of = [&](int tap) {
+    if (stage.fields == conv_fields::none) return first + tap;
     // A field is continued by its own rows.
     const int field =
         stage.fields == conv_fields::both ? y % 2 : stage.fields == conv_fields::bottom;
     const int64_t last = std::max<int64_t>(input.last_row - field, 0) / 2;
-    for (int t = 0; t < kTaps; ++t) {
-      taps[t] = row(input, 2 * std::clamp<int64_t>(first + t, 0, last) + field);
-    }
-  }
+    return 2 * std::clamp<int64_t>(first + tap, 0, last) + field;
+  };
+  for (int t = 0; t < kTaps; ++t) taps[t] = row(input, row_of(t));
+  // None has pushed another one out of the ring.
+  for (int t = 0; t < kTaps; ++t) KQ_ASSERT(is_there(input, row_of(t)));
   return filter.phase(output).weights;
 }
 

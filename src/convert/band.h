@@ -32,7 +32,9 @@ class conv_band_t {
   };
 
   const uint8_t* row(const conv_port_t& port, int64_t y);
+  bool is_there(const conv_port_t& port, int64_t y) const;
   void make_row(node_t& node, uint32_t y);
+  uint8_t* place_for_row(const node_t& node, unsigned plane, uint32_t y);
   const int16_t* gather_taps(const conv_stage_t& stage, uint32_t y, const uint8_t** taps);
 
   const conv_chain_t& chain_;

@@ -62,6 +62,8 @@ void conv_chain_t::size_rings() {
     // Its planes are made together, but filters take them at different times.
     if (filter_follows && stage->step.output_count() > 1) stage->ring_rows = kMaxRingRows;
     if (!is_vertical_filter(stage->step.type)) continue;
+    // The rows that a filter behind it needs together must outlive the making of all of them.
+    if (stage->doubled_kernel) stage->ring_rows *= 2;
     filter_follows = true;
     if (const int feeder = stage->inputs[0].stage; feeder != conv_port_t::kSource) {
       stages[feeder].ring_rows = stage->fields == conv_fields::none ? kTaps : 2 * kTaps;
@@ -115,6 +117,9 @@ void conv_chain_t::set_up(const conv_plan_t& plan, size_t index) {
       stage.fields = design_resampling(filter, plan, index, destination, source, options);
       stage.filter = &filter;
       stage.kernel = select_scale_v_kernel(filter, bits, tiers);
+      if (stage.fields == conv_fields::none) {
+        stage.doubled_kernel = select_scale_v_doubled_kernel(filter, bits, tiers);
+      }
       break;
     }
     case chroma_h:

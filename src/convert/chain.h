@@ -40,6 +40,7 @@ struct conv_stage_t {
   const void* params = nullptr;
   // A vertical filter's params change from row to row, and come from here.
   const conv_filter_t* filter = nullptr;
+  conv_kernel_fn doubled_kernel = nullptr;  // for an odd row and the next one, or null
   conv_fields fields = conv_fields::none;
 };
 
@@ -65,8 +66,8 @@ class conv_chain_t {
 
  private:
   void link(const conv_plan_t& plan);
-  void size_rings();
   void set_up(const conv_plan_t& plan, size_t index);
+  void size_rings();
   template <class Params, class... Args>
   Params& keep(conv_stage_t& stage, Args&&... args);
 

@@ -39,6 +39,10 @@ struct conv_filter_t {
   conv_levels_t levels = {};  // outputs are clamped to them
 
   uint32_t out_period() const { return static_cast<uint32_t>(phases.size()); }
+  // Then outputs 2i + 1 and 2i + 2 have the same inputs.
+  bool doubles() const {
+    return in_period == 1 && out_period() == 2 && phases[0].first + 1 == phases[1].first;
+  }
   const conv_phase_t& phase(uint32_t output) const { return phases[output % out_period()]; }
   int64_t first_tap(uint32_t output) const {
     return int64_t{output / out_period()} * in_period + phase(output).first;

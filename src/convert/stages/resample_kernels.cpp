@@ -24,6 +24,17 @@ void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
 }
 
 template <class Sample>
+void conv_scale_v_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                          const void* params) {
+  const auto& filter = *static_cast<const conv_filter_t*>(params);
+  for (const int row : {0, 1}) {
+    const conv_scale_v_params_t phase = {filter.phases[1 - row].weights, filter.shift,
+                                         filter.levels};
+    conv_scale_v<Sample>(dst + row, src, count, &phase);
+  }
+}
+
+template <class Sample>
 void conv_scale_h(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                   const void* params) {
   const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
@@ -52,6 +63,7 @@ const resample_kernel_table& best_table(const conv_filter_t& filter, unsigned de
 
 const resample_kernel_table kResampleKernelsPlain = {
     {conv_scale_v<uint8_t>, conv_scale_v<uint16_t>},
+    {conv_scale_v_doubled<uint8_t>, conv_scale_v_doubled<uint16_t>},
     {conv_scale_h<uint8_t>, conv_scale_h<uint16_t>},
     {},
     {}};
@@ -59,6 +71,11 @@ const resample_kernel_table kResampleKernelsPlain = {
 conv_kernel_fn select_scale_v_kernel(const conv_filter_t& filter, unsigned depth,
                                      conv_tiers_t tiers) {
   return best_table(filter, depth, tiers).scale_v[depth > 8];
+}
+
+conv_kernel_fn select_scale_v_doubled_kernel(const conv_filter_t& filter, unsigned depth,
+                                             conv_tiers_t tiers) {
+  return filter.doubles() ? best_table(filter, depth, tiers).scale_v_doubled[depth > 8] : nullptr;
 }
 
 conv_scale_h_params_t::conv_scale_h_params_t(conv_filter_t design, unsigned depth,
@@ -78,13 +95,11 @@ conv_scale_h_params_t::conv_scale_h_params_t(conv_filter_t design, unsigned dept
   while (begin < end && filter.first_tap(begin) < 0) ++begin;
   while (begin < end && filter.first_tap(end - 1) + kTaps > in_count) --end;
   const bool is_long = end - begin >= kLongestRun && in_count >= 16;
-  const bool doubles = filter.in_period == 1 && filter.out_period() == 2 &&
-                       filter.first_tap(1) == filter.first_tap(2);
   // Beyond 2:1 the taps for a lane lie further apart than a lane is long.
   const bool is_dense = filter.in_period <= 2 * uint64_t{filter.out_period()};
 
   conv_kernel_fn chosen = table.scale_h[words];
-  if (is_long && doubles) {
+  if (is_long && filter.doubles()) {
     chosen = table.scale_h_doubled[words];
   } else if (is_long && is_dense && table.scale_h_shuffled[words]) {
     chosen = table.scale_h_shuffled[words];

@@ -17,6 +17,10 @@ struct conv_scale_v_params_t {
 conv_kernel_fn select_scale_v_kernel(const conv_filter_t& filter, unsigned depth,
                                      conv_tiers_t tiers);
 
+// Makes rows 2i + 1 and 2i + 2 at once, with the filter as its params. Null unless that doubles.
+conv_kernel_fn select_scale_v_doubled_kernel(const conv_filter_t& filter, unsigned depth,
+                                             conv_tiers_t tiers);
+
 // How byte shuffles fetch the taps of 32 bytes of output. Each quarter of those takes one lane for
 // its first two taps and one for the others: [taps][vector][lane], with quarter 2 * lane + vector.
 struct conv_shuffled_run_t {
@@ -58,9 +62,10 @@ struct conv_scale_h_params_t {
 
 struct resample_kernel_table {  // each of bytes, then of words
   conv_kernel_fn scale_v[2];
+  conv_kernel_fn scale_v_doubled[2];
   conv_kernel_fn scale_h[2];           // for any filter
   conv_kernel_fn scale_h_shuffled[2];  // or null
-  conv_kernel_fn scale_h_doubled[2];   // where outputs 2i + 1 and 2i + 2 have the same inputs
+  conv_kernel_fn scale_h_doubled[2];   // for one that doubles
 };
 extern const resample_kernel_table kResampleKernelsPlain, kResampleKernelsSse2,
     kResampleKernelsAvx2;

@@ -1,6 +1,9 @@
 #pragma once
 // Samples come in pairs of neighbouring taps, so that one multiplication serves two of them.
 
+#include <algorithm>
+#include <array>
+
 #include "convert/stages/resample_kernels.h"
 #include "convert/stages/stage_simd.h"
 
@@ -82,6 +85,94 @@ class tap_pairs {
   typename Math::Samples near_low_, near_high_, far_low_, far_high_;
 };
 
+// A filter that doubles makes two outputs out of the same four inputs.
+template <class V>
+class doubling_c {
+ public:
+  explicit doubling_c(const conv_filter_t& filter)
+      : math_(filter.shift, filter.levels),
+        first_(filter.phases[1].weights),
+        second_(filter.phases[0].weights) {}
+
+  std::array<V, 2> operator()(const uint8_t* a, const uint8_t* b, const uint8_t* c,
+                              const uint8_t* d) const {
+    const tap_pairs<V> pairs(a, b, c, d);
+    return {pairs.filter(math_, first_), pairs.filter(math_, second_)};
+  }
+
+ private:
+  filter_math<V> math_;
+  typename tap_pairs<V>::weights_t first_, second_;
+};
+
+// The same in 16 bits, for samples of up to 10 and weights in 128ths, as chroma usually has. The
+// sample next to an output counts as it is, and the weights tell only what the others change.
+class short_doubling_c {
+ public:
+  static bool can_take(const conv_filter_t& filter) {
+    if (filter.levels.high > kHighest || filter.shift < kBits) return false;
+    for (const int phase : {0, 1}) {
+      int gain = 0;
+      for (int t = 0; t < kTaps; ++t) {
+        const int weight = filter.phases[phase].weights[t];
+        if (weight % (1 << (filter.shift - kBits)) != 0) return false;
+        gain += std::max(weight_of(filter, phase, t), 0);
+      }
+      if (gain * kHighest + kHalf > INT16_MAX) return false;  // what they take away is the same
+    }
+    return true;
+  }
+
+  explicit short_doubling_c(const conv_filter_t& filter)
+      : low_(splat<i16v>(filter.levels.low)), high_(splat<i16v>(filter.levels.high)) {
+    for (int t = 0; t < kTaps; ++t) {
+      first_[t] = splat<u16v>(weight_of(filter, 1, t));
+      second_[t] = splat<u16v>(weight_of(filter, 0, t));
+    }
+  }
+
+  std::array<u16v, 2> operator()(const uint8_t* a, const uint8_t* b, const uint8_t* c,
+                                 const uint8_t* d) {
+    const std::array taps = {load<u16v>(a), load<u16v>(b), load<u16v>(c), load<u16v>(d)};
+    seen_ |= taps[0] | taps[1] | taps[2] | taps[3];
+    return {output(taps, first_, taps[1]), output(taps, second_, taps[2])};
+  }
+
+  // Not if a host's own picture had samples beyond their depth.
+  bool was_exact() const { return !any(seen_ > kHighest); }
+
+ private:
+  static constexpr int kBits = 7, kHalf = 1 << (kBits - 1), kHighest = 1023;
+  using weights_t = std::array<u16v, kTaps>;
+
+  static int weight_of(const conv_filter_t& filter, int phase, int tap) {
+    const bool is_nearest = tap == 2 - phase;
+    return (filter.phases[phase].weights[tap] >> (filter.shift - kBits)) - (is_nearest << kBits);
+  }
+
+  u16v output(const std::array<u16v, kTaps>& taps, const weights_t& weights, u16v nearest) const {
+    u16v change = splat<u16v>(kHalf);
+    for (int t = 0; t < kTaps; ++t) change += taps[t] * weights[t];
+    return u16v(clamp(add_saturated(i16v(nearest), i16v(change) >> kBits), low_, high_));
+  }
+
+  weights_t first_, second_;
+  i16v low_, high_;
+  u16v seen_ = {};
+};
+
+// Calls `run` with a doubling that gives the exact results, the quickest one first.
+template <class Sample>
+void with_doubling(const conv_filter_t& filter, auto run) {
+  if (sizeof(Sample) == 2 && short_doubling_c::can_take(filter)) {
+    short_doubling_c doubling(filter);
+    run(doubling);
+    if (doubling.was_exact()) return;
+  }
+  doubling_c<vec<Sample>> doubling(filter);
+  run(doubling);
+}
+
 template <class Sample>
 void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                   const void* params) {
@@ -95,6 +186,22 @@ void conv_scale_v(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
   const uint8_t *const a = src[0], *const b = src[1], *const c = src[2], *const d = src[3];
   in_steps<kVectorBytes>(count * sizeof(Sample), [&, to = dst[0]](size_t at) {
     store(to + at, tap_pairs<V>(a + at, b + at, c + at, d + at).filter(math, weights));
+  });
+}
+
+template <class Sample>
+void conv_scale_v_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
+                          const void* params) {
+  if (count < kElements<vec<Sample>>) {
+    return kResampleKernelsPlain.scale_v_doubled[sizeof(Sample) - 1](dst, src, count, params);
+  }
+  const uint8_t *const a = src[0], *const b = src[1], *const c = src[2], *const d = src[3];
+  with_doubling<Sample>(*static_cast<const conv_filter_t*>(params), [&](auto& doubling) {
+    in_steps<kVectorBytes>(count * sizeof(Sample), [&, to = dst[0], below = dst[1]](size_t at) {
+      const auto [first, second] = doubling(a + at, b + at, c + at, d + at);
+      store(to + at, first);
+      store(below + at, second);
+    });
   });
 }
 
@@ -124,21 +231,17 @@ void conv_scale_h_gathered(uint8_t* const* dst, const uint8_t* const* src, uint3
 template <class Sample>
 void conv_scale_h_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                           const void* params) {
-  using V = vec<Sample>;
   constexpr size_t kSize = sizeof(Sample);
   const auto& p = *static_cast<const conv_scale_h_params_t*>(params);
-  const filter_math<V> math(p.filter.shift, p.filter.levels);
-  const typename tap_pairs<V>::weights_t even(p.filter.phases[0].weights),
-      odd(p.filter.phases[1].weights);
   // Output `begin` is an odd one, and its first tap is the line's first sample.
-  const uint8_t* const from = src[0];
-  uint8_t* const to = dst[0] + p.begin * kSize;
-  in_steps<kVectorBytes>((p.end - p.begin) / 2 * kSize, [&](size_t at) {
-    const uint8_t* const taps = from + at;
-    const tap_pairs<V> pairs(taps, taps + kSize, taps + 2 * kSize, taps + 3 * kSize);
-    const V first = pairs.filter(math, odd), second = pairs.filter(math, even);
-    store(to + 2 * at, zip_low(first, second));
-    store(to + 2 * at + kVectorBytes, zip_high(first, second));
+  with_doubling<Sample>(p.filter, [&, from = src[0],
+                                   to = dst[0] + p.begin * kSize](auto& doubling) {
+    in_steps<kVectorBytes>((p.end - p.begin) / 2 * kSize, [&](size_t at) {
+      const uint8_t* const taps = from + at;
+      const auto [first, second] = doubling(taps, taps + kSize, taps + 2 * kSize, taps + 3 * kSize);
+      store(to + 2 * at, zip_low(first, second));
+      store(to + 2 * at + kVectorBytes, zip_high(first, second));
+    });
   });
   conv_scale_h_gathered<Sample>(dst, src, count, params);
 }
@@ -177,6 +280,7 @@ constexpr conv_kernel_fn shuffled_kernel() {
 
 constexpr resample_kernel_table kResampleKernels = {
     {conv_scale_v<uint8_t>, conv_scale_v<uint16_t>},
+    {conv_scale_v_doubled<uint8_t>, conv_scale_v_doubled<uint16_t>},
     {conv_scale_h_gathered<uint8_t>, conv_scale_h_gathered<uint16_t>},
     {shuffled_kernel<uint8_t>(), shuffled_kernel<uint16_t>()},
     {conv_scale_h_doubled<uint8_t>, conv_scale_h_doubled<uint16_t>}};

@@ -14,7 +14,7 @@ conv_filter_t scaler(unsigned weight, uint32_t in, uint32_t out, unsigned depth,
   return filter;
 }
 
-// Words are tried with all 16 bits, whatever the depth: a host's own picture may have them.
+// Words are tried with all 16 bits too, whatever the depth: a host's own picture may have them.
 class ResampleKernels : public testing::TestWithParam<unsigned> {
  protected:
   const unsigned depth = GetParam();
@@ -23,11 +23,21 @@ class ResampleKernels : public testing::TestWithParam<unsigned> {
 
   void expect_columns_agree(const conv_filter_t& filter) {
     for (const conv_tiers_t tiers : vector_tiers()) {
+      const auto agree = [&](conv_kernel_fn plain, conv_kernel_fn vector, const void* params,
+                             unsigned rows) {
+        for (const unsigned bits : {depth, unsigned(8 * bytes)}) {
+          ASSERT_TRUE(bench.agree(
+              {plain, vector, params, same_lines(4, bytes), same_lines(rows, bytes), bits}));
+        }
+      };
       for (const conv_phase_t& phase : filter.phases) {
         const conv_scale_v_params_t params = {phase.weights, filter.shift, filter.levels};
-        ASSERT_TRUE(bench.agree({select_scale_v_kernel(filter, depth, {}),
-                                 select_scale_v_kernel(filter, depth, tiers), &params,
-                                 same_lines(4, bytes), same_lines(1, bytes), unsigned(8 * bytes)}));
+        agree(select_scale_v_kernel(filter, depth, {}), select_scale_v_kernel(filter, depth, tiers),
+              &params, 1);
+      }
+      if (filter.doubles()) {
+        agree(select_scale_v_doubled_kernel(filter, depth, {}),
+              select_scale_v_doubled_kernel(filter, depth, tiers), &filter, 2);
       }
     }
   }
@@ -37,10 +47,12 @@ class ResampleKernels : public testing::TestWithParam<unsigned> {
     for (const conv_tiers_t tiers : vector_tiers()) {
       const conv_scale_h_params_t params(filter, depth, in, out, tiers);
       const auto source = [&](uint32_t) { return line_sizes_t{in * bytes}; };
-      ASSERT_TRUE(bench.agree({plain.kernel, params.kernel, &params, source, same_lines(1, bytes),
-                               unsigned(8 * bytes), &plain},
-                              out))
-          << in << " to " << out << (tiers.avx2 ? ", AVX2" : ", SSE2");
+      for (const unsigned bits : {depth, unsigned(8 * bytes)}) {
+        ASSERT_TRUE(bench.agree(
+            {plain.kernel, params.kernel, &params, source, same_lines(1, bytes), bits, &plain},
+            out))
+            << in << " to " << out << (tiers.avx2 ? ", AVX2" : ", SSE2");
+      }
       in_vectors += params.kernel != plain.kernel;
     }
   }
