@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 namespace dec_hevc_core {
 namespace {
@@ -26,6 +27,7 @@ conv_chain_t::conv_chain_t(const CExtAllacator& allocator, const conv_plan_t& pl
       params_(StlAllocatorT<params_t>(allocator)) {
   link(plan);
   for (size_t index = 0; index < plan.size(); ++index) set_up(plan, index);
+  join_last_stages();
   size_rings();
 }
 
@@ -53,6 +55,31 @@ void conv_chain_t::link(const conv_plan_t& plan) {
   for (unsigned plane = 0; plane < setup.destination.info().plane_count(); ++plane) {
     stages[outputs[plane].stage].is_final[plane] = true;
   }
+}
+
+// Deep YUV on its way to a screen: colour, depth and packing in one go where a kernel does that.
+void conv_chain_t::join_last_stages() {
+  // Behind a filter, chroma lies within its depth.
+  constexpr conv_stage_type kJoined[] = {chroma_h, pair, depth, depth, depth, pair};
+  const size_t before = stages.size() - std::min(stages.size(), std::size(kJoined));
+  const auto type_of = [](const conv_stage_t& stage) { return stage.step.type; };
+  if (!std::ranges::equal(std::span(stages).subspan(before), kJoined, {}, type_of)) return;
+
+  conv_stage_t& colour = stages[before + 1];
+  const conv_stage_t& packing = stages.back();
+  joined_rgb_params_t params;
+  const conv_kernel_fn kernel =
+      join_rgb(params, *static_cast<const conv_pair_params_t*>(colour.params),
+               *static_cast<const conv_depth_params_t*>(stages[before + 2].params),
+               *static_cast<const conv_pair_params_t*>(packing.params), colour.count, setup.tiers);
+  if (!kernel) return;
+
+  keep<joined_rgb_params_t>(colour, params);
+  colour.kernel = kernel;
+  colour.step.out = packing.step.out;
+  colour.is_final = packing.is_final;
+  outputs[0].stage = static_cast<int>(before) + 1;
+  stages.erase(stages.begin() + before + 2, stages.end());
 }
 
 // As few rows as will do, so that they stay in the nearest cache.

@@ -5,6 +5,7 @@
 #include <list>
 #include <variant>
 
+#include "convert/pairs/joined_rgb.h"
 #include "convert/pairs/pair_params.h"
 #include "convert/resampling.h"
 #include "convert/stages/depth_kernels.h"
@@ -67,13 +68,14 @@ class conv_chain_t {
  private:
   void link(const conv_plan_t& plan);
   void set_up(const conv_plan_t& plan, size_t index);
+  void join_last_stages();
   void size_rings();
   template <class Params, class... Args>
   Params& keep(conv_stage_t& stage, Args&&... args);
 
   using params_t = std::variant<conv_pair_params_t, conv_matrix_params_t, conv_brightness_params_t,
                                 conv_sharpen_params_t, conv_depth_params_t, conv_filter_t,
-                                conv_scale_h_params_t>;
+                                conv_scale_h_params_t, joined_rgb_params_t>;
   CExtAllacator allocator_;
   std::list<params_t, StlAllocatorT<params_t>> params_;  // the stages point at them
 };

@@ -17,14 +17,6 @@ struct planes_t {
   std::array<uint8_t*, 3> lines() { return {samples[0], samples[1], samples[2]}; }
 };
 
-conv_kernel_fn find_kernel(const pair_steps_t* level, unsigned step, uint32_t count) {
-  for (; level; level = level->narrower) {
-    const auto [kernel, least_pixels] = level->steps[step];
-    if (kernel && count >= least_pixels) return kernel;
-  }
-  return nullptr;
-}
-
 template <class Byte>
 std::array<Byte*, 3> lines_at(Byte* const* lines, const conv_format_info_t& format, uint32_t x) {
   std::array<Byte*, 3> result{};
@@ -54,7 +46,7 @@ void run_pieces(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* c
     const auto run = [&](unsigned step, planes_t* between) {
       if (step == kNoStep) return;
       const auto to = between ? between->lines() : destination;
-      find_kernel(&steps, step, count)(to.data(), from.data(), count, &p.factors);
+      find_step_kernel(&steps, step, count)(to.data(), from.data(), count, &p.factors);
       from = {to[0], to[1], to[2]};
     };
     const bool stores = route.store != kNoStep;
@@ -75,11 +67,19 @@ void pair_kernel(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
 
 constinit const pair_steps_t kPlainSteps = plain_steps<conv_policy::generic>();
 
+conv_kernel_fn find_step_kernel(const pair_steps_t* level, unsigned step, uint32_t count) {
+  for (; level; level = level->narrower) {
+    const auto [kernel, least_pixels] = level->steps[step];
+    if (kernel && count >= least_pixels) return kernel;
+  }
+  return nullptr;
+}
+
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params) {
   const auto& p = *static_cast<const conv_pair_params_t*>(params);
   const uint32_t whole = count - count % p.route.granule;
-  if (const conv_kernel_fn kernel = find_kernel(&steps, p.route.all_in_one, whole)) {
+  if (const conv_kernel_fn kernel = find_step_kernel(&steps, p.route.all_in_one, whole)) {
     kernel(dst, src, whole, &p.factors);
   } else {
     run_pieces(steps, dst, src, 0, whole, p);

@@ -22,8 +22,10 @@ constexpr unsigned load_step(unsigned layout) { return layout; }
 constexpr unsigned store_step(unsigned layout) { return kLayouts.size() + layout; }
 // Bytes of YUV to RGB in fixed point and the store in one go, where speed asks for it.
 constexpr unsigned rgb_store_step(unsigned layout) { return 2 * kLayouts.size() + layout; }
+// The same for deeper YUV, with the way down to bytes (joined_rgb.h). Only vector levels have it.
+constexpr unsigned joined_rgb_step(unsigned layout) { return 3 * kLayouts.size() + layout; }
 constexpr unsigned operation_step(unsigned operation, conv_slot slot) {
-  return 3 * kLayouts.size() + 2 * operation + static_cast<unsigned>(slot);
+  return 4 * kLayouts.size() + 2 * operation + static_cast<unsigned>(slot);
 }
 constexpr unsigned kNoStep = operation_step(kOperations.size(), conv_slot::fixed);
 
@@ -38,6 +40,9 @@ struct pair_steps_t {
 };
 
 extern const pair_steps_t kPlainSteps, kSse2Steps, kAvx2Steps;
+
+// The kernel of a step for so many pixels, from this level or a narrower one; null if none has it.
+conv_kernel_fn find_step_kernel(const pair_steps_t* level, unsigned step, uint32_t count);
 
 // That kernel: `steps` for the whole granules, the plain ones for the rest.
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,

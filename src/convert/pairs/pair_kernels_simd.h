@@ -21,6 +21,17 @@ template <class Layout>
   });
 }
 
+template <class Layout>
+[[gnu::flatten]] void store_deep_as_rgb(uint8_t* const* dst, const uint8_t* const* src,
+                                        uint32_t count, const void* params) {
+  const yuv_words_to_rgb_bytes_c convert(*static_cast<const joined_rgb_params_t*>(params));
+  const std::array planes = {src[0], src[1], src[2]};
+  Layout::store_groups(dst, count, [&](size_t x) {
+    const auto [r, g, b] = convert(planes.data(), x);
+    return typename Layout::groups_t{{{r}, {g}, {b}}};
+  });
+}
+
 template <size_t kIndex>
 constexpr void add_vector_layout(pair_steps_t& level) {
   using enum conv_format_id;
@@ -33,6 +44,7 @@ constexpr void add_vector_layout(pair_steps_t& level) {
   if constexpr (kFormat == BGRA || kFormat == ARGB || kFormat == RGBA || kFormat == BGR4 ||
                 kFormat == RGB3 || kFormat == BGR3) {
     level.steps[rgb_store_step(kIndex)] = {store_as_rgb<layout>, layout::kPixels};
+    level.steps[joined_rgb_step(kIndex)] = {store_deep_as_rgb<layout>, layout::kPixels};
   }
 }
 

@@ -43,16 +43,24 @@ class vector_layout_c {
   template <class Change>
   [[gnu::flatten]] static void store_changed(uint8_t* const* dst, const uint8_t* const* src,
                                              uint32_t count, Change change) {
-    uint8_t* const line = dst[kLayout.plane()];
     const std::array planes = {src[0], src[1], src[2]};
-    in_steps<kGroups>(count / kLayout.pixels, [&](size_t first) {
+    store_groups(dst, count, [&](size_t first) {
       groups_t groups;
       for_each_plane(first, [&](unsigned plane, auto samples, size_t offset) {
         const auto parts = unzip(load_run<samples_v, samples>(planes[plane] + offset));
         for_each_index<samples>([&](auto i) { groups[plane][i] = parts[i]; });
       });
       change(groups);
-      pack(line + first * kLayout.group_bytes(), groups);
+      return groups;
+    });
+  }
+
+  // groups_at(first) makes the groups from there on.
+  template <class Source>
+  [[gnu::flatten]] static void store_groups(uint8_t* const* dst, uint32_t count, Source groups_at) {
+    uint8_t* const line = dst[kLayout.plane()];
+    in_steps<kGroups>(count / kLayout.pixels, [&](size_t first) {
+      pack(line + first * kLayout.group_bytes(), groups_at(first));
     });
   }
 

@@ -5,7 +5,7 @@
 #include <array>
 
 #include "convert/lanes.h"
-#include "convert/pairs/pair_factors.h"
+#include "convert/pairs/joined_rgb.h"
 #include "simd/vector.h"
 
 namespace dec_hevc_core {
@@ -75,22 +75,30 @@ class yuv_to_rgb_words_c {
     const i16v to_zero = splat<i16v>(0x8000 - zero_);
     const i16v dv = add_saturated(i16v(v ^ 0x8000), to_zero);
     const i16v du = add_saturated(i16v(u ^ 0x8000), to_zero);
-    const auto component = [&](const halves_t& sum, const conv_factor_t& f) {
-      const shift_count_t right(f.right);
-      const auto code = pack<code_t>(unpack_low<int32_t>(y) - kBias + (sum[0] >> right),
-                                     unpack_high<int32_t>(y) - kBias + (sum[1] >> right));
+    return each_component(differences(dv, du), [&](const halves_t& difference) {
+      const auto code = pack<code_t>(unpack_low<int32_t>(y) - kBias + difference[0],
+                                     unpack_high<int32_t>(y) - kBias + difference[1]);
       const auto low = splat<vec<code_t>>(f_.low - kBias),
                  high = splat<vec<code_t>>(f_.high - kBias);
       return u16v(clamp(code, low, high)) ^ kBias;
+    });
+  }
+
+  // As unpack_low and unpack_high would make them.
+  using halves_t = std::array<simd::i32v, 2>;
+
+  // What chroma, counted from its zero, adds to luma in each component.
+  std::array<halves_t, 3> differences(simd::i16v dv, simd::i16v du) const {
+    const auto rounded = [](const halves_t& sum, const conv_factor_t& f) {
+      const simd::shift_count_t right(f.right);
+      return halves_t{sum[0] >> right, sum[1] >> right};
     };
     const halves_t gu = term(du, f_.gu, true), gv = term(dv, f_.gv, false);
-    return {component(term(dv, f_.rv, true), f_.rv),
-            component({gu[0] + gv[0], gu[1] + gv[1]}, f_.gu),
-            component(term(du, f_.bu, true), f_.bu)};
+    return {rounded(term(dv, f_.rv, true), f_.rv), rounded({gu[0] + gv[0], gu[1] + gv[1]}, f_.gu),
+            rounded(term(du, f_.bu, true), f_.bu)};
   }
 
  private:
-  using halves_t = std::array<simd::i32v, 2>;
   // SSE2 packs and limits only signed words quickly.
   using code_t = std::conditional_t<simd::kHasAvx2, uint16_t, int16_t>;
   static constexpr uint16_t kBias = simd::kHasAvx2 ? 0 : 0x8000;
@@ -108,6 +116,44 @@ class yuv_to_rgb_words_c {
   }
 
   conv_yuv_rgb_params_t f_;
+  int32_t zero_;
+};
+
+// Those words straight to bytes. As the chroma is within its depth, 16 bits hold all sums.
+class yuv_words_to_rgb_bytes_c {
+ public:
+  explicit yuv_words_to_rgb_bytes_c(const joined_rgb_params_t& p)
+      : p_(p), to_words_(p.factors), zero_(p.factors.chroma_zero) {}
+
+  // Of as many pixels as a vector has bytes, from x on.
+  std::array<simd::u8v, 3> operator()(const uint8_t* const* planes, size_t x) const {
+    const auto first = words(planes, x), second = words(planes, x + simd::kElements<simd::u16v>);
+    return by_component([&](unsigned c) {
+      const simd::u8v above_low = simd::narrow<uint8_t>(first[c], second[c]);
+      return simd::min(simd::add_saturated(above_low, simd::splat<simd::u8v>(p_.low)),
+                       simd::splat<simd::u8v>(p_.high));
+    });
+  }
+
+ private:
+  using i16v = simd::i16v;
+
+  std::array<i16v, 3> words(const uint8_t* const* planes, size_t x) const {
+    const auto load = [&](unsigned plane) { return simd::load<simd::u16v>(planes[plane] + 2 * x); };
+    // Luma may lie far above its depth, and then counts as white all the same.
+    const i16v y = i16v(simd::min(load(0), simd::splat<simd::u16v>(kWhiteEnough))) +
+                   simd::splat<i16v>(p_.offset);
+    const i16v zero = simd::splat<i16v>(zero_);
+    return each_component(
+        to_words_.differences(i16v(load(1)) - zero, i16v(load(2)) - zero), [&](const auto& halves) {
+          const i16v sum = simd::add_saturated(y, simd::pack<int16_t>(halves[0], halves[1]));
+          return simd::multiply_rounded(sum, simd::splat<i16v>(p_.scale));
+        });
+  }
+
+  static constexpr uint16_t kWhiteEnough = 0x3fff;
+  joined_rgb_params_t p_;
+  yuv_to_rgb_words_c to_words_;
   int32_t zero_;
 };
 
