@@ -26,11 +26,11 @@ conv_matrix matrix_of(uint8_t matrix_coeffs) {
 }
 
 // Both images get the same description, so that colours and range stay as the video has them. The
-// transfer curve matters only where two descriptions differ.
+// transfer curve matters only where two descriptions differ. A picture is progressive in any case:
+// with field_seq_flag it is one field, not two.
 void describe_signal(conv_image_kind_t& image, const sps_t& sps, bool follows_range) {
   const vui_parameters_t& vui = sps.vui;
   const bool has_signal = sps.vui_parameters_present_flag && vui.video_signal_type_present_flag;
-  image.progressive = !(sps.vui_parameters_present_flag && vui.field_seq_flag);
   image.full_range = !follows_range || (has_signal && vui.video_full_range_flag);
   if (has_signal && vui.colour_description_present_flag) {
     image.colour.primaries = primaries_of(vui.colour_primaries);
