@@ -80,6 +80,7 @@ TEST_P(AllPairs, KeepFlatColoursOnOneBandAndOnThree) {
       ASSERT_EQ(image.bytes(), banded.bytes());
       ASSERT_TRUE(banded.guards_are_intact());
 
+      image.full_range = result.full_range |= from == PXY8 && to == Y32F;  // the direct way back
       ASSERT_EQ(unpacker.converter_convert(result, image, alone), conv_result::converted);
       for (unsigned plane = 0; plane < 3; ++plane) {
         const auto [least, most] = std::ranges::minmax(result.samples(plane));

@@ -30,13 +30,13 @@ conv_rgb_yuv_params_t conv_rgb_yuv_params(const conv_pair_setup_t& setup) {
   return p;
 }
 
-// Chroma has its zero in the middle of its range.
+// Chroma has its zero at half of the codes, which isn't quite the middle of the full range.
 conv_yuv_yuv_params_t conv_yuv_yuv_params(const conv_format_info_t& format) {
   conv_yuv_yuv_params_t p;
   for (unsigned plane = 0; plane < 3; ++plane) {
     const auto [low, high] = format.levels(plane);
     p.range[plane] = static_cast<float>(high - low);
-    p.offset[plane] = static_cast<float>(low) + (plane > 0 ? p.range[plane] / 2 : 0);
+    p.offset[plane] = static_cast<float>(plane > 0 ? 1 << (format.depth - 1) : low);
   }
   return p;
 }

@@ -232,7 +232,7 @@ class operation_c {
   template <class Pixel>
   codes_t yuv_to_xyz(const Pixel& yuv) const {
     if constexpr (kFixed && kFromFloats) {
-      return encode_xyz(fixed_rgb(yuv_bytes(yuv, {{255, 255, 255}, {0, 127.5f, 127.5f}})));
+      return encode_xyz(fixed_rgb(yuv_bytes(yuv, {{255, 255, 255}, {0, 128, 128}})));
     } else if constexpr (kFixed) {
       return encode_xyz(fixed_rgb(yuv));
     } else {
@@ -275,8 +275,8 @@ class operation_c {
     const values_t rgb = decode_xyz(xyz);
     const conv_rgb_yuv_params_t& f = p_.rgb_yuv;
     if constexpr (kFixed && kToFloats) {
-      const auto [y, v, u] = byte_fractions(fixed_yuv(each_component(rgb, Lanes::round)));
-      return values_t{y, v - 0.5f, u - 0.5f};
+      const auto [y, v, u] = fixed_yuv(each_component(rgb, Lanes::round));
+      return clamp_float_yuv(byte_fractions({y, v - p_.chroma_zero, u - p_.chroma_zero}));
     } else if constexpr (kFixed) {
       return fixed_yuv(each_component(rgb, Lanes::round));
     } else if constexpr (kToFloats) {

@@ -139,11 +139,7 @@ TEST(KnownPixels, ToAndFromXyz) {
       {PXY10, DPX10, in_both | limited, {0, 0, 0}, {64, 64, 64}},
       {PXY8, AYUV, in_both | limited, {0, 0, 0}, {16, 128, 128}},
       {PXY8, Y32F, in_floating | limited, {0, 0, 0}, {0, 0, 0}},
-      {PXY8,
-       Y32F,
-       in_fixed | limited,
-       {0, 0, 0},
-       {16 / 255.f, 128 / 255.f - .5f, 128 / 255.f - .5f}},
+      {PXY8, Y32F, in_fixed | limited, {0, 0, 0}, {16 / 255.f, 0, 0}},
   });
 }
 
@@ -151,7 +147,7 @@ TEST(KnownPixels, YuvAsFloats) {
   expect_known({
       {I444, Y32F, in_both | limited, {235, 128, 240}, {1, 0, 0.5}},  // grey has no chroma
       {I444, Y32F, in_both | limited, {3, 0, 255}, {0, -0.5, 0.5}},
-      {I444, Y32F, in_both, {51, 128, 127}, {0.2f, 0.5f / 255, -0.5f / 255}},
+      {I444, Y32F, in_both, {51, 128, 127}, {0.2f, 0, -1 / 255.f}},
       {Y32F, I444, in_both | limited, {0.5, 0, -0.5}, {126, 128, 16}},
       {Y32F, I444, in_both | limited, {1.2, 0.9, -0.6}, {255, 255, 0}},
       {Y32F, I444, in_both, {NAN, 0, INFINITY}, {0, 128, 255}},
@@ -159,17 +155,24 @@ TEST(KnownPixels, YuvAsFloats) {
 }
 
 TEST(KnownPixels, HalvesGoToEvenInWholeGranulesAndUpAtTheEndOfTheLine) {
-  const float grey = 128 / 255.f - 0.5f;
   expect_known({
       {B32F, R24P, in_both, {2.5f / 255, 0.5, 1}, {3, 128, 255}, {{2, 128, 255}}},
       {I444, R24P, in_floating, {1, 128, 253}, {1, 0, 223}, {{1, 0, 222}}},
+      {I444, R24P, in_floating, {51, 178, 78}, {121, 32, 0}},
+      {R24P, I444, in_floating, {5, 0, 0}, {1, 131, 127}, {{1, 130, 127}}},
+      {R48P,
+       X416,
+       in_floating,
+       {34952, 23352, 23555},
+       {26844, 38552, 30912},
+       {{26844, 38551, 30912}}},
       // Nor is a division the same as a product with the inverse.
       {PXY8,
        Y32F,
        in_fixed | limited,
        {250, 255, 255},
-       {235 / 255.f, grey, 127 / 255.f - 0.5f},
-       {{235 * (1 / 255.f), grey, 127 * (1 / 255.f) - 0.5f}}},
+       {235 / 255.f, 0, -1 / 255.f},
+       {{235 * (1 / 255.f), 0, -1 / 255.f}}},
   });
 }
 
@@ -199,15 +202,13 @@ TEST(KnownPixels, CodesOfXyzStayWithinTheirRange) {
   });
 }
 
-// Odd codes of chroma are the ones that rounding to even would spoil.
 TEST(KnownPixels, YuvAsFloatsLeadsToTheXyzOfItsBytes) {
   pixels_t bytes, floats;
   for (double code = 0; code < 256; ++code) {
     bytes.push_back({120, code, 255 - code});
-    floats.push_back({120 / 255., (code - 127.5) / 255, (127.5 - code) / 255});
+    floats.push_back({120 / 255., (code - 128) / 255, (127 - code) / 255});
   }
   floats[255] = {120 / 255., 0.6, -0.6};
-  floats[129][1] = 1 / 255.f;
   for (const conv_tiers_t tiers : machine_tiers()) {
     EXPECT_EQ(convert_pixels(pair_setup(Y32F, PXY8), floats, tiers),
               convert_pixels(pair_setup(I444, PXY8), bytes, tiers));
@@ -300,7 +301,7 @@ struct model_t {
     double codes = has_floats(setup.out.format) && !fixed ? 0.001 : 0.52;
     if (setup.out.format == R555 || setup.out.format == R565) codes += 7;
     if (setup.in.format == B32F || (fixed && tables)) codes += 0.5;
-    if (fixed && setup.in.format == Y32F) codes += 1;  // its bytes have their zero at 127.5
+    if (fixed && setup.in.format == Y32F) codes += 0.5;         // it becomes bytes first
     if (fixed) codes += setup.out.family == yuv ? 0.45 : 0.05;  // chroma comes from rounded luma
     if (setup.in.family == xyz && setup.out.family == yuv) codes += 0.5;  // its zero may be 127.5
     return tables ? codes + top * (fixed ? 2e-3 : 1e-4) : codes;

@@ -77,7 +77,7 @@ const group_t kGroups[] = {
     {AYUV, I444, kBytes, "ff 11 33 22", "05 11 33 22"},
     {Y410, X410, kTenBits, "487856f4", "48785634"},
     {Y416, X416, kWords, "66d5 2211 4433 ffff", "66d5 2211 4433 0000"},
-    {Y32F, I444, {{{51}, {255}, {0}}}, "0000003f 000000bf cdcc4c3e 0000803f"},
+    {Y32F, I444, {{{51}, {230}, {26}}}, "cdcccc3e cdccccbe cdcc4c3e 0000803f"},
     {UYVY, I422, kBytePair, "33 10 22 11"},
     {YUY2, I422, kBytePair, "10 33 11 22"},
     {YVYU, I422, kBytePair, "10 22 11 33"},
