@@ -43,7 +43,7 @@ void flip(conv_image_desc_t& image) {
 
 conv_tiers_t allowed_tiers(uint32_t flags) {
   return {.sse2 = cpu_has(CPU_SSE2) && !(flags & kConvNoSse2),
-          .avx2 = cpu_has(CPU_AVX2) && !(flags & kConvNoAvx2)};
+          .avx2 = cpu_has(CPU_AVX2) && !(flags & (kConvNoSse2 | kConvNoAvx2))};
 }
 
 unsigned thread_count(uint32_t height, const conv_options_t& options) {

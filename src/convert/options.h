@@ -18,7 +18,7 @@ enum class conv_result : uint32_t {
 enum conv_flag : uint32_t {
   kConvFloat = 0x1,          // colour in floating point
   kConvSwapLines = 0x2,      // rows 2n and 2n + 1 change places
-  kConvNoSse2 = 0x4,         // whatever the processor has
+  kConvNoSse2 = 0x4,         // nor AVX2, whatever the processor has
   kConvOneThread = 0x10,     // whatever thread_count says
   kConvUseSamplePos = 0x40,  // chroma lies where the images say, not in the centre
   kConvNoAvx2 = 0x100,

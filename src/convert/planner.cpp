@@ -76,7 +76,11 @@ class planner {
 
     const bool by_444 = needs_matrix() || (options_.plan_option && !is_square_sampled(now_));
     resample_chroma(by_444 ? conv_sampling_t{} : to_.subsampling, std::less{});
-    if (needs_matrix()) add(matrix, 0, now_);
+    if (needs_matrix()) {
+      // It works on colours of the images' family, which a change of luma may have left.
+      if (now_.family != from_.family) return false;
+      add(matrix, 0, now_);
+    }
     if (changes_luma() && now_.family != conv_family::yuv) return false;
     if (options_.brightness) add(brightness, 0, now_);
     if (options_.sharpness) add(sharpen, 0, now_);

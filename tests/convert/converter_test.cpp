@@ -79,6 +79,21 @@ INSTANTIATE_TEST_SUITE_P(
                           false,
                           {.chroma_override = conv_chroma_override::top_field, .brightness = -9}}));
 
+// The plain kernels round this blue's half up, and the others to even.
+TEST(Converter, UsesNoVectorsWithoutSse2) {
+  const auto blue = [](uint32_t flags) {
+    TestImage source(kind(I444, 16, 1)), image(kind(R24P, 16, 1));
+    source.set(0, {1}).set(1, {128}).set(2, {253});
+    source.colour.matrix = image.colour.matrix = conv_matrix::custom;
+    source.colour.kr = image.colour.kr = 0.299f;
+    source.colour.kb = image.colour.kb = 0.114f;
+    EXPECT_EQ(convert(image, source, {{.flags = kConvFloat | flags}}), conv_result::converted);
+    return image.samples(2)[0];
+  };
+  EXPECT_EQ(blue(0), 222);
+  EXPECT_EQ(blue(kConvNoSse2), 223);
+}
+
 struct Call {
   conv_image_desc_t to, from;
   conv_options_t options = {};

@@ -58,6 +58,7 @@ TEST(Planner, OrdersTheStages) {
       {bt601(I420), full(I422), "chroma_v12 chroma_h12 matrix chroma_h12"},
       {bt601(PXY8), full(PXY8), "copy012"},
       {full(BGRA), full(BGRA), "pair brightness0 pair", {.brightness = 1}},
+      {bt601(BGRA), full(BGRA), "refused", {.brightness = 1}},
       {full(R24P), full(R24P), "refused", {.brightness = 1}},
       {full(AR10), full(AR10), "refused", {.sharpness = 1}},
       {full(I422), full(I420), "chroma_h12 chroma_v12 chroma_h12 copy0", {.plan_option = true}},
