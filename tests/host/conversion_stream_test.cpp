@@ -103,8 +103,10 @@ TEST(Conversion, FollowsTheVideosMatrixAndRange) {
     uint8_t matrix_coeffs, full_range;
     const char* fourcc;
     int red, black;
-  } kCases[] = {{1, 0, "RGBA", 226, 16}, {0, 1, "RGBA", 226, 0},  {5, 0, "RGB3", 212, 0},
-                {6, 1, "RGBA", 212, 0},  {9, 0, "RGBA", 218, 16}, {10, 0, "R24P", 226, 0}};
+    uint8_t described = 1;
+  } kCases[] = {{1, 0, "RGBA", 226, 16},  {0, 1, "RGBA", 226, 0},  {5, 0, "RGB3", 212, 0},
+                {6, 1, "RGBA", 212, 0},   {9, 0, "RGBA", 218, 16}, {10, 0, "R24P", 226, 0},
+                {5, 1, "RGBA", 226, 0, 0}};
   StreamHost host;
   for (const auto& test : kCases) {
     for (const bool black : {false, true}) {
@@ -113,7 +115,8 @@ TEST(Conversion, FollowsTheVideosMatrixAndRange) {
           black ? std::array<uint16_t, 3>{0, 128, 128} : std::array<uint16_t, 3>{100, 128, 208});
       vui_parameters_t& vui = picture.sps.vui;
       picture.sps.vui_parameters_present_flag = 1;
-      vui.video_signal_type_present_flag = vui.colour_description_present_flag = 1;
+      vui.video_signal_type_present_flag = 1;
+      vui.colour_description_present_flag = test.described;
       vui.video_full_range_flag = test.full_range;
       vui.matrix_coeffs = test.matrix_coeffs;
       Image image(test.fourcc, 16, 16);
