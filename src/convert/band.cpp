@@ -1,6 +1,7 @@
 #include "convert/band.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "platform/assert.h"
 #include "platform/processor_hints.h"
@@ -30,6 +31,7 @@ conv_band_t::conv_band_t(const CExtAllacator& allocator, const conv_chain_t& cha
 
   uint8_t* next = rings_.data();
   for (const conv_stage_t& stage : chain.stages) {
+    KQ_ASSERT(std::has_single_bit(stage.ring_rows) && stage.ring_rows <= kMaxRingRows);
     const conv_step_t& step = stage.step;
     node_t& node = nodes_.emplace_back();
     node.stage = &stage;
@@ -46,6 +48,7 @@ conv_band_t::conv_band_t(const CExtAllacator& allocator, const conv_chain_t& cha
 
 void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_desc_t& source,
                       uint32_t top, uint32_t bottom) {
+  KQ_ASSERT(top % kBandAlignment == 0);
   destination_ = &destination;
   source_ = &source;
   for (node_t& node : nodes_) node.held.fill(-1);
@@ -108,12 +111,14 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
     params = &phase;
   } else if (step.type == sharpen) {
     for (int i = 0; i < 3; ++i) src[i] = row(stage.inputs[0], int64_t{y} - 1 + i);
+    KQ_ASSERT(is_there(stage.inputs[0], int64_t{y} - 1));
   } else if (step.type == swap_lines) {
     // The last of an odd number of rows stays, even if a filter could make a partner for it.
     const uint32_t height = step.in.plane_height(step.plane);
     src[0] = row(stage.inputs[0], height % 2 && y + 1 >= height ? y : y ^ 1);
   } else {
     for (unsigned i = 0; i < node.input_count; ++i) src[start + i] = row(stage.inputs[i], y);
+    KQ_ASSERT(is_there(stage.inputs[0], y));
   }
 
   uint8_t* dst[3] = {};

@@ -4,6 +4,7 @@
 
 #include "filter/ctu_filter.h"
 #include "picture/rect.h"
+#include "platform/assert.h"
 #include "platform/processor_hints.h"
 
 namespace hevc::decoder::pipeline {
@@ -51,6 +52,7 @@ void copy_rows(const rows_t& to, const rows_t& from) {
     case 64:
       return copy_rows<64>(to, from);
     default:
+      KQ_ASSERT(from.bytes == 128);
       return copy_rows<128>(to, from);
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "convert/samples.h"
+#include "platform/assert.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -100,6 +101,8 @@ conv_scale_h_params_t::conv_scale_h_params_t(conv_filter_t design, unsigned dept
 
   conv_kernel_fn chosen = table.scale_h[words];
   if (is_long && filter.doubles()) {
+    // The kernel makes outputs in pairs, whose taps go on from the line's first sample.
+    KQ_ASSERT(begin % 2 == 1 && filter.first_tap(begin) == 0 && (end - begin) % 2 == 0);
     chosen = table.scale_h_doubled[words];
   } else if (is_long && is_dense && table.scale_h_shuffled[words]) {
     chosen = table.scale_h_shuffled[words];
