@@ -29,7 +29,7 @@ namespace {
 struct Options {
   const char* input = nullptr;
   const char* output = nullptr;
-  uint32_t mode = 0xFFFFFFFF;
+  uint32_t mode = KQ_THREADING_AUTO;
   uint32_t threads = 0;
   uint32_t piece = 1 << 16;
   bool verify = false;
@@ -181,7 +181,7 @@ void handle_events(input_stream_t* stream, Host& host) {
     const Clock::time_point start = Clock::now();
     handle_picture(stream, host, state & KQ_STATE_PICTURE_GOOD);
     // In the other modes the decoder's threads go on meanwhile.
-    if (host.options.mode == 0) host.time_in_host += Clock::now() - start;
+    if (host.options.mode == KQ_THREADING_OFF) host.time_in_host += Clock::now() - start;
   }
 }
 
@@ -214,7 +214,7 @@ bool decode(Host& host, int input) {
                   CTRL_SET_OPTIONS, nullptr, 0);
   stream->control(stream, options.mode, CTRL_SET_THREADING_MODE, nullptr, 0);
   stream->control(stream, options.threads, CTRL_SET_THREAD_COUNT, nullptr, 0);
-  stream->control(stream, 0, CTRL_START_DECODING, nullptr, 0);
+  stream->control(stream, KQ_SKIP_NOTHING, CTRL_START_DECODING, nullptr, 0);
 
   const Clock::time_point start = Clock::now();
   const bool fed = feed(stream, host, input);
