@@ -119,10 +119,12 @@ enum {
   CTRL_GET_SEI_MESSAGES = 0x101b6,        /* data: sei_list_t */
 
   /* These, and the geometry, are the picture's too, but without one those read last. */
-  CTRL_GET_VPS = 0x10090,      /* data: const vps_t ** */
-  CTRL_GET_SPS = 0x10091,      /* data: const sps_t ** */
-  CTRL_GET_PPS = 0x10092,      /* data: const pps_t ** */
-  CTRL_GET_LAST_SEI = 0x10303, /* data: sei_message_t; none after a picture until one is read */
+  CTRL_GET_VPS = 0x10090, /* data: const vps_t ** */
+  CTRL_GET_SPS = 0x10091, /* data: const sps_t ** */
+  CTRL_GET_PPS = 0x10092, /* data: const pps_t ** */
+
+  /* The SEI message that was read last, whatever its picture; goes when an output picture goes. */
+  CTRL_GET_LAST_SEI = 0x10303, /* data: sei_message_t */
 
   /* Time stamps and other data of the host's that travel with a picture: see below. */
   CTRL_PUT_USER_DATA = 0x10008,    /* data: up to 256 bytes; the rest is cut off */
@@ -138,11 +140,11 @@ enum {
                              CTRL_START_DECODING */
 
   /* Settings; they hold from the next picture on. */
-  CTRL_SET_INPUT_MODE = 0x10081,      /* value: KQ_INPUT_... */
-  CTRL_SET_THREADING_MODE = 0x101b7,  /* value: KQ_THREADING_... */
-  CTRL_SET_THREAD_COUNT = 0x101b5,    /* value: threads, in its low 16 bits, up to a ceiling; 0 and
-                                         0xFFFF: one for each processor */
-  CTRL_SET_TEMPORAL_LAYERS = 0x1008d, /* value: layers to decode, 1 to 7; any other value: all */
+  CTRL_SET_INPUT_MODE = 0x10081,        /* value: KQ_INPUT_... */
+  CTRL_SET_THREADING_MODE = 0x101b7,    /* value: KQ_THREADING_... */
+  CTRL_SET_THREAD_COUNT = 0x101b5,      /* value: threads, in its low 16 bits, at most 128; 0 and
+                                           0xFFFF: one for each processor */
+  CTRL_SET_TEMPORAL_LAYERS = 0x1008d,   /* value: layers to decode, 1 to 7; any other value: all */
   CTRL_SET_PICTURE_POOL_SIZE = 0x10302, /* value: pictures to keep memory for, in its low 8 bits;
                                            raised whenever a stream needs more */
 
@@ -239,8 +241,8 @@ enum {
  * answered asks for the planes of the next picture.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
- * docs/formats.md, and the planes and strides that the format has, in memory of its own. That must
- * not overlap the picture; the decoder's pictures are never written. */
+ * docs/formats.md, and the planes and strides that the format has, in memory of its own: the
+ * decoder's pictures are never written, and such a call is refused. */
 typedef struct image_buffer_t {
   uint32_t width; /* of the displayed area, in pixels */
   uint32_t height;
