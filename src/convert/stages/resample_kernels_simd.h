@@ -105,37 +105,41 @@ class doubling_c {
   typename tap_pairs<V>::weights_t first_, second_;
 };
 
-// The same in 16 bits, for samples of up to 10 and weights in 128ths, as chroma usually has. The
-// sample next to an output counts as it is, and the weights tell only what the others change.
+// The same in 16 bits, for samples of up to 10 and weights in 128ths, as chroma usually has. An
+// output is the sample next to it and a small change by all four. The two changes mirror each
+// other: they are half their sum, plus and minus half their difference.
 class short_doubling_c {
  public:
   static bool can_take(const conv_filter_t& filter) {
+    const int16_t *const first = filter.phases[1].weights, *const second = filter.phases[0].weights;
     if (filter.levels.high > kHighest || filter.shift < kBits) return false;
-    for (const int phase : {0, 1}) {
-      int gain = 0;
-      for (int t = 0; t < kTaps; ++t) {
-        const int weight = filter.phases[phase].weights[t];
-        if (weight % (1 << (filter.shift - kBits)) != 0) return false;
-        gain += std::max(weight_of(filter, phase, t), 0);
-      }
-      if (gain * kHighest + kHalf > INT16_MAX) return false;  // what they take away is the same
+    int gain = 0;
+    for (int t = 0; t < kTaps; ++t) {
+      const bool in_128ths = first[t] % (1 << (filter.shift - kBits)) == 0;
+      if (!in_128ths || first[t] != second[kTaps - 1 - t]) return false;
+      gain += std::max(change_by(filter, t), 0);
     }
-    return true;
+    return gain * kHighest + kHalf <= INT16_MAX &&
+           (change_by(filter, 0) + change_by(filter, 3)) % 2 == 0;
   }
 
   explicit short_doubling_c(const conv_filter_t& filter)
       : low_(splat<i16v>(filter.levels.low)), high_(splat<i16v>(filter.levels.high)) {
-    for (int t = 0; t < kTaps; ++t) {
-      first_[t] = splat<u16v>(weight_of(filter, 1, t));
-      second_[t] = splat<u16v>(weight_of(filter, 0, t));
-    }
+    const int a = change_by(filter, 0), b = change_by(filter, 1), c = change_by(filter, 2),
+              d = change_by(filter, 3);
+    sum_ = splat<u16v>((a + d) / 2);  // b + c is the opposite
+    outer_difference_ = splat<u16v>((a - d) / 2);
+    inner_difference_ = splat<u16v>((b - c) / 2);
   }
 
-  std::array<u16v, 2> operator()(const uint8_t* a, const uint8_t* b, const uint8_t* c,
-                                 const uint8_t* d) {
-    const std::array taps = {load<u16v>(a), load<u16v>(b), load<u16v>(c), load<u16v>(d)};
-    seen_ |= taps[0] | taps[1] | taps[2] | taps[3];
-    return {output(taps, first_, taps[1]), output(taps, second_, taps[2])};
+  std::array<u16v, 2> operator()(const uint8_t* from_a, const uint8_t* from_b,
+                                 const uint8_t* from_c, const uint8_t* from_d) {
+    const u16v a = load<u16v>(from_a), b = load<u16v>(from_b), c = load<u16v>(from_c),
+               d = load<u16v>(from_d);
+    seen_ |= a | b | c | d;
+    const u16v half_sum = (a + d - (b + c)) * sum_ + kHalf;
+    const u16v half_difference = (a - d) * outer_difference_ + (b - c) * inner_difference_;
+    return {changed(b, half_sum + half_difference), changed(c, half_sum - half_difference)};
   }
 
   // Not if a host's own picture had samples beyond their depth.
@@ -143,21 +147,18 @@ class short_doubling_c {
 
  private:
   static constexpr int kBits = 7, kHalf = 1 << (kBits - 1), kHighest = 1023;
-  using weights_t = std::array<u16v, kTaps>;
 
-  static int weight_of(const conv_filter_t& filter, int phase, int tap) {
-    const bool is_nearest = tap == 2 - phase;
-    return (filter.phases[phase].weights[tap] >> (filter.shift - kBits)) - (is_nearest << kBits);
+  // What a tap counts in the first output's change, in 128ths.
+  static int change_by(const conv_filter_t& filter, int tap) {
+    return (filter.phases[1].weights[tap] >> (filter.shift - kBits)) - (tap == 1 ? 1 << kBits : 0);
   }
 
-  u16v output(const std::array<u16v, kTaps>& taps, const weights_t& weights, u16v nearest) const {
-    u16v change = splat<u16v>(kHalf);
-    for (int t = 0; t < kTaps; ++t) change += taps[t] * weights[t];
-    return u16v(clamp(add_saturated(i16v(nearest), i16v(change) >> kBits), low_, high_));
+  u16v changed(u16v sample, u16v change) const {
+    return u16v(clamp(add_saturated(i16v(sample), i16v(change) >> kBits), low_, high_));
   }
 
-  weights_t first_, second_;
   i16v low_, high_;
+  u16v sum_, outer_difference_, inner_difference_;
   u16v seen_ = {};
 };
 

@@ -1,5 +1,7 @@
 #include "convert/stages/resample_kernels.h"
 
+#include <set>
+
 #include "convert/test_image.h"
 #include "convert/twin_test.h"
 
@@ -14,18 +16,20 @@ conv_filter_t scaler(unsigned weight, uint32_t in, uint32_t out, unsigned depth,
   return filter;
 }
 
-// Words are tried with all 16 bits too, whatever the depth: a host's own picture may have them.
+// Words are tried with more bits too than the depth has: a host's own picture may have them.
 class ResampleKernels : public testing::TestWithParam<unsigned> {
  protected:
   const unsigned depth = GetParam();
   const size_t bytes = depth > 8 ? 2 : 1;
+  const std::set<unsigned> sample_bits =
+      depth > 8 ? std::set{depth, std::min(depth + 1, 16u), 16u} : std::set{8u};
   TwinBench bench;
 
   void expect_columns_agree(const conv_filter_t& filter) {
     for (const conv_tiers_t tiers : vector_tiers()) {
       const auto agree = [&](conv_kernel_fn plain, conv_kernel_fn vector, const void* params,
                              unsigned rows) {
-        for (const unsigned bits : {depth, unsigned(8 * bytes)}) {
+        for (const unsigned bits : sample_bits) {
           ASSERT_TRUE(bench.agree(
               {plain, vector, params, same_lines(4, bytes), same_lines(rows, bytes), bits}));
         }
@@ -47,7 +51,7 @@ class ResampleKernels : public testing::TestWithParam<unsigned> {
     for (const conv_tiers_t tiers : vector_tiers()) {
       const conv_scale_h_params_t params(filter, depth, in, out, tiers);
       const auto source = [&](uint32_t) { return line_sizes_t{in * bytes}; };
-      for (const unsigned bits : {depth, unsigned(8 * bytes)}) {
+      for (const unsigned bits : sample_bits) {
         ASSERT_TRUE(bench.agree(
             {plain.kernel, params.kernel, &params, source, same_lines(1, bytes), bits, &plain},
             out))
