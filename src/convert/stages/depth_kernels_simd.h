@@ -36,10 +36,16 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
     // The least sample that overflows does so only in the sum.
     const auto overflowing = splat<u16v>(std::min(0xffff / (scale >> 16) + 1, 0xffffu));
     const auto others = splat<u16v>((scale >> 16) - 1);
-    return convert([&](u16v v) {
+    const auto scaled = [&](u16v v) {
       v = min(v, overflowing);
-      return add_saturated(add_saturated(v * others, v), out_min);
-    });
+      return add_saturated(v * others, v);
+    };
+    if (p.in_min == 0 && p.out_min == 0 && p.out_max == UINT16_MAX) {  // only shifted
+      return fill_with_words<Out>(dst[0], 0, count, [&, from = src[0]](size_t x) {
+        return scaled(load_words<In>(from, x));
+      });
+    }
+    return convert([&](u16v v) { return add_saturated(scaled(v), out_min); });
   }
   const auto whole = splat<u16v>(scale >> 16), fraction = splat<u16v>(scale);
   const auto carries_above = splat<u16v>(~rounding);
