@@ -37,6 +37,7 @@ class vector_layout_c {
   }
 
   static void store(uint8_t* const* dst, const uint8_t* const* src, uint32_t count, const void*) {
+    if constexpr (kAlternates) return store_alternating(dst, src, count);
     store_changed(dst, src, count, [](groups_t&) {});
   }
 
@@ -65,6 +66,25 @@ class vector_layout_c {
   }
 
  private:
+  // Of 4:2:2 as it is mostly packed, every other word is luma, which stays in its order.
+  static constexpr bool kAlternates =
+      kLayout.pixels == 2 && kLayout.words == 4 && kLayout.field_count == 4;
+
+  [[gnu::flatten]] static void store_alternating(uint8_t* const* dst, const uint8_t* const* src,
+                                                 uint32_t count) {
+    constexpr bool kLumaFirst = kLayout.fields[0].plane == 0;
+    constexpr unsigned kFirstChroma = kLayout.fields[kLumaFirst].plane;
+    const std::array chroma = {src[kFirstChroma], src[3 - kFirstChroma]};
+    in_steps<sizeof(samples_v)>(count / 2 * kLayout.sample_bytes(), [&, to = dst[0],
+                                                                     luma = src[0]](size_t at) {
+      const auto [y0, y1] = load_run<samples_v, 2>(luma + 2 * at);
+      const auto [c0, c1] = zip<samples_v, 2>(
+          {simd::load<samples_v>(chroma[0] + at), simd::load<samples_v>(chroma[1] + at)});
+      const std::array run = kLumaFirst ? std::array{y0, y1, c0, c1} : std::array{c0, c1, y0, y1};
+      store_run(to + 4 * at, riffle(run));
+    });
+  }
+
   // Tells each plane's samples in a group, and where those of this group begin.
   template <class Function>
   static void for_each_plane(size_t group, Function function) {
