@@ -121,6 +121,7 @@ class fuzz_host {
 
   const host_script_t script_;
   input_stream_t* stream_ = nullptr;
+  image_buffer_t lent_ = {};          // the decoder's own planes, of one picture after the other
   std::atomic<bool> closed_ = false;  // or about to be, when a callback asked for it
   std::atomic<unsigned> events_ = 0;
   unsigned conversions_ = 0;
@@ -202,9 +203,8 @@ uint8_t fuzz_host::worker_callback() {
 uint8_t fuzz_host::picture_output(const picture_info_t& picture) {
   read_samples(picture.plane, picture.stride, *picture.sps, picture.sps->pic_width_in_luma_samples,
                picture.sps->pic_height_in_luma_samples);
-  image_buffer_t image = {};
-  if (stream_->control(stream_, 0, CTRL_GET_PICTURE, &image, sizeof image) == 0) {
-    read_samples(image.plane, image.stride, *picture.sps, image.width, image.height);
+  if (stream_->control(stream_, 0, CTRL_GET_PICTURE, &lent_, sizeof lent_) == 0) {
+    read_samples(lent_.plane, lent_.stride, *picture.sps, lent_.width, lent_.height);
   }
   for (unsigned i = 0; i < picture.num_slice_segments; ++i) {
     last_sum_ += picture.slice_segment[i]->rps_in_force->NumDeltaPocs;

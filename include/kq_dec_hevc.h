@@ -238,7 +238,7 @@ enum {
  * decoder's own. They stay until the next feed, and must not be written: later pictures are
  * predicted from them. A sample takes 1 byte at a bit depth of 8, else 2, the low one first; luma
  * and chroma may differ (BitDepthY and BitDepthC of the SPS). A record that comes back as it was
- * answered asks for the planes of the next picture.
+ * answered asks for the planes of the next picture; for another stream, set its fourcc to 0.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
  * docs/formats.md, and the planes and strides that the format has, in memory of its own: the
