@@ -166,7 +166,13 @@ void handle_picture(input_stream_t* stream, Host& host, bool good) {
       sei_list_t messages = {};
       stream->control(stream, 0, CTRL_GET_SEI_MESSAGES, &messages, sizeof messages);
       const HashCheck check = check_picture_hash(coded_planes(planes, *sps), messages);
-      if (check == HashCheck::different) good = false;
+      if (check == HashCheck::different) {
+        const picture_coding_info_t* info = nullptr;
+        stream->control(stream, 0, CTRL_GET_PICTURE_INFO, &info, sizeof info);
+        print_error("picture %u, POC %d, differs from its hash", host.pictures,
+                    info->PicOrderCntVal);
+        good = false;
+      }
       if (check == HashCheck::no_hash) ++host.without_hash;
     }
   }

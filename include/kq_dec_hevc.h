@@ -635,7 +635,8 @@ struct sps_t {
   uint32_t sequence_number;
   uint8_t derived;
   uint32_t reference_count;
-  /* Derived when a slice first uses the record. Units are square blocks of 4 or 8 luma samples. */
+  /* Derived when a slice first uses the record. Much of it is there for hosts alone: the decoder
+   * itself doesn't read it. Units are square blocks of 4 or 8 luma samples. */
   uint32_t PicSizeInCtbsY;
   uint16_t PicWidthInCtbsY;
   uint16_t PicHeightInCtbsY;
@@ -657,17 +658,20 @@ struct sps_t {
   uint8_t MinTbSizeY;
   uint8_t MaxTbSizeY;
   uint8_t ctb_log2_size_in_units4;
-  uint8_t z_order_mask[5];
+  uint8_t z_order_mask[5]; /* the highest k bits for the column in a 4x4 unit's z-scan index */
   const uint8_t* unit8_z_to_raster;
   const uint8_t* unit8_raster_to_z;
   const uint8_t* unit4_z_to_raster;
   const uint8_t* unit4_raster_to_z;
+  /* Four units for each point of a CTB's 8x8 grid, its borders included: above left, above right,
+   * below left and below right. Those beyond the CTB are counted in the neighbouring one. As 4x4
+   * units in z-scan order, as 8x8 units in z-scan order, and as 4x4 units in raster order. */
   const uint8_t* unit_neighbours[3];
-  uint8_t ctb_size_in_eighths;
-  uint8_t sao_luma_line_length;
-  uint8_t sao_chroma_line_length;
-  uint16_t sao_line_total;
-  uint8_t eighths[4];
+  uint8_t ctb_size_in_eighths;    /* CtbSizeY / 8 */
+  uint8_t sao_luma_line_length;   /* with SAO: a CTB's width and 9 more samples */
+  uint8_t sao_chroma_line_length; /* the same for chroma */
+  uint16_t sao_line_total;        /* of all three planes */
+  uint8_t eighths[4]; /* points of that 8x8 grid along a CTB, and in all; the same for chroma */
 };
 
 struct pps_t {
