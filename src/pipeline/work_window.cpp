@@ -10,12 +10,25 @@
 namespace hevc::decoder::pipeline {
 namespace {
 
+// The window's rows while a CTU is in hand, with the CTB at luma_y:
+//
+//   luma_y - 10   six lines of the CTB row above, deblocked. SAO lags behind and still reads them.
+//                 They come when the CTU is decoded (ctu_decoded).
+//   luma_y - 4    its last four lines, which deblocking leaves to this row. Intra prediction reads
+//                 them, so they come one CTU ahead (take_above_right).
+//   luma_y        the CTB itself. When it is decoded its own last four lines go out for the row
+//                 below, and when it is filtered the six above them (ctu_filtered).
+//
+// To the left, the CTBs stay until SAO is through with them: it lags by one CTB. When the next CTU
+// would leave the window on the right, the columns that are still needed move to its left end.
+//
 // Sizes and positions are in luma samples.
 constexpr int kMaxCtb = 64;
 constexpr int kAbove = kFinalLag + 2;  // SAO looks one row further up, in chroma too
 constexpr int kColumns = 7 * kMaxCtb;
-constexpr int kRows = kAbove + kMaxCtb + 2;
-// A CTU starts here after a move: behind the CTB that awaits SAO, and that one's neighbours.
+constexpr int kRows = kAbove + kMaxCtb + 2;  // and, at the picture's end, further down
+// A CTU starts this far from the window's left end after a move: behind the CTB that awaits SAO,
+// and the 16 columns before that one.
 constexpr int kHome = 2 * kMaxCtb;
 constexpr size_t kPlaneBytes = 2 * kColumns * kRows;  // chroma takes a quarter
 
