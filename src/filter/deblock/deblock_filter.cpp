@@ -28,7 +28,8 @@ void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t
   const ptrdiff_t stride = ctu.work.stride[kPlane];
   const ptrdiff_t across = kVertical ? 1 : stride, along = kVertical ? stride : 1;
   const int units = (kVertical ? area.height : area.width) >> 2;
-  const int first_unit = 2 + ((kVertical ? area.y - ctu.luma_y : area.x - ctu.luma_x) >> 2);
+  const int first_unit =
+      kFirstOwnUnit + ((kVertical ? area.y - ctu.luma_y : area.x - ctu.luma_x) >> 2);
   const int x = (kVertical ? ctu.luma_x : area.x) >> kPlane;
   const int y = (kVertical ? area.y : ctu.luma_y) >> kPlane;
   const deblock_kernels_t<S>& kernels = deblock_kernel_table.of<S>();

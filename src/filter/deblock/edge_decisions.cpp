@@ -59,13 +59,43 @@ struct strengths_t {
   uint32_t strong;  // 2
 };
 
-// The sides of 8x8 blocks along an edge, and where the records of the blocks behind them are.
+// Of an edge, by its place in the edge_table_t. The CTB before, along the edge, has the first two
+// units.
+template <edge_direction D>
+strengths_t strengths_of(const CtuContext& ctu, const CtuFilterPattern& pattern, int edge,
+                         bool with_ctb_before) {
+  const auto mark_of = [&](int ctb) {
+    return edge == 0 ? border_mark<D>(ctu, pattern, ctb)
+                     : ctu.picture.coding_tree.edges[pattern.ctb_addr[ctb]].mark[D][2 * edge];
+  };
+  const uint32_t mark = mark_of(kCornerCurrent);
+  const uint32_t before = with_ctb_before ? mark_of(kCornerCurrent - kAlong<D>) >>
+                                                (ctu.sps.ctb_width_in_units4 - kFirstOwnUnit)
+                                          : 0;
+  return {(mark & 0xFFFF) << kFirstOwnUnit | (before & 3),
+          (mark >> 16) << kFirstOwnUnit | (before >> 16 & 3)};
+}
+
+template <edge_direction D>
+extent_t extent_of(const CtuContext& ctu, const rect_t& area) {
+  const int x = area.x - ctu.luma_x, y = area.y - ctu.luma_y;
+  const auto edge_from = [](int sample) { return (sample + 7) >> 3; };
+  const auto unit_of = [](int sample) { return kFirstOwnUnit + (sample >> 2); };
+  return D == kEdgeVertical ? extent_t{edge_from(x), edge_from(x + area.width), unit_of(y),
+                                       unit_of(y + area.height)}
+                            : extent_t{edge_from(y), edge_from(y + area.height), unit_of(x),
+                                       unit_of(x + area.width)};
+}
+
+// The sides of 8x8 blocks along an edge, of two units each, and where the records of the blocks
+// behind them are.
 struct block_sides_t {
   int first, end;
   ptrdiff_t records;  // of side 0
   ptrdiff_t along, across;
 };
 
+// Both units of a side, which have the same QP and so one entry of the thresholds.
 void set_pair(uint8_t* units, uint16_t values) { std::memcpy(units, &values, 2); }
 
 // All sides, marked or not: a loop over the marked ones would end where nobody expects it.
@@ -125,71 +155,64 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   }
 }
 
+// For the units that lie in one CTB, whose slice decides.
+template <edge_direction D>
+void EdgeDecisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                                 const extent_t& extent, int ctb) {
+  const slice_segment_header_t& slice = pattern.segment[ctb]->header;
+  if (slice.slice_deblocking_filter_disabled_flag) return;
+  thresholds_.update(slice, ctu.pps);
+
+  const uint32_t wanted = (1u << extent.end_unit) - (1u << extent.first_unit);
+  strengths_t strengths[8];
+  unsigned luma = 0, chroma = 0;  // the edges with something to filter, as bits
+  for (int edge = extent.first_edge; edge < extent.end_edge; ++edge) {
+    strengths[edge] = strengths_of<D>(ctu, pattern, edge, extent.begins_in_ctb_before());
+    luma |= unsigned{(strengths[edge].weak & wanted) != 0} << edge;
+    chroma |= unsigned{(strengths[edge].strong & wanted) != 0} << edge;
+  }
+  chroma &= 0x55;  // its grid is twice as wide
+  edge_table_t& edges = table[D];
+  edges.in_use[0] |= static_cast<uint8_t>(luma);
+  edges.in_use[1] |= static_cast<uint8_t>(chroma);
+
+  const CodingTree& tree = ctu.picture.coding_tree;
+  const ptrdiff_t stride = tree.stride8;
+  const ptrdiff_t along = D == kEdgeVertical ? stride : 1, across = D == kEdgeVertical ? 1 : stride;
+  const ptrdiff_t side_0 = tree.unit8(ctu.luma_x, ctu.luma_y) - along;  // in the CTB before
+  const auto sides_of = [&](int edge) {
+    return block_sides_t{extent.first_unit >> 1, (extent.end_unit + 1) >> 1, side_0 + edge * across,
+                         along, across};
+  };
+  for_each_bit(luma & ~chroma, [&](int edge) {
+    set_thresholds<false>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge),
+                          thresholds_);
+  });
+  for_each_bit(chroma, [&](int edge) {
+    set_thresholds<true>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge), thresholds_);
+  });
+  if (!has_exemptions(ctu)) return;
+  for_each_bit(luma, [&](int edge) {
+    edges.one_sided |= set_exemptions(edges.edge[edge], tree.cu_info, sides_of(edge));
+  });
+}
+
 template <edge_direction D>
 void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& pattern,
                            const rect_t& area) {
-  constexpr bool kVertical = D == kEdgeVertical;
   edge_table_t& edges = table[D];
   edges.in_use[0] = edges.in_use[1] = 0;
   edges.one_sided = false;
+  extent_t extent = extent_of<D>(ctu, area);
+  if (pattern.one_slice) return decide_units<D>(ctu, pattern, extent, kCornerCurrent);
 
-  const rect_t own = {area.x - ctu.luma_x, area.y - ctu.luma_y, area.width, area.height};
-  const int first_edge = ((kVertical ? own.x : own.y) + 7) >> 3;
-  const int end_edge = ((kVertical ? own.right() : own.bottom()) + 7) >> 3;
-  const int first_unit = 2 + ((kVertical ? own.y : own.x) >> 2);
-  const int end_unit = 2 + ((kVertical ? own.bottom() : own.right()) >> 2);
-
-  // Unit 1 is the last one of the CTB before, whose slice decides for it.
-  constexpr int kBefore = kCornerCurrent - kAlong<D>;
-  const CodingTree& tree = ctu.picture.coding_tree;
-  const int last = ctu.sps.ctb_width_in_units4 - 2;
-  const auto strengths_of = [&](int edge) -> strengths_t {
-    const auto mark_of = [&](int ctb) {
-      return edge == 0 ? border_mark<D>(ctu, pattern, ctb)
-                       : tree.edges[pattern.ctb_addr[ctb]].mark[D][2 * edge];
-    };
-    const uint32_t mark = mark_of(kCornerCurrent);
-    const uint32_t before = first_unit == 1 ? mark_of(kBefore) >> last : 0;
-    return {(mark & 0xFFFF) << 2 | (before & 3), (mark >> 16) << 2 | (before >> 16 & 3)};
-  };
-  const ptrdiff_t stride = tree.stride8;
-  const ptrdiff_t along = kVertical ? stride : 1, across = kVertical ? 1 : stride;
-  const ptrdiff_t corner = (ctu.luma_y >> 3) * stride + (ctu.luma_x >> 3) - along;
-  const auto decide_units = [&](int first, int end, int ctb) {
-    const slice_segment_header_t& slice = pattern.segment[ctb]->header;
-    if (slice.slice_deblocking_filter_disabled_flag) return;
-    thresholds_.update(slice, ctu.pps);
-    const uint32_t wanted = (1u << end) - (1u << first);
-    strengths_t strengths[8];
-    unsigned luma = 0, chroma = 0;
-    for (int edge = first_edge; edge < end_edge; ++edge) {
-      strengths[edge] = strengths_of(edge);
-      luma |= unsigned{(strengths[edge].weak & wanted) != 0} << edge;
-      chroma |= unsigned{(strengths[edge].strong & wanted) != 0} << edge;
-    }
-    chroma &= 0x55;
-    edges.in_use[0] |= static_cast<uint8_t>(luma);
-    edges.in_use[1] |= static_cast<uint8_t>(chroma);
-
-    const auto sides_of = [&](int edge) {
-      return block_sides_t{first >> 1, (end + 1) >> 1, corner + edge * across, along, across};
-    };
-    for_each_bit(luma & ~chroma, [&](int edge) {
-      set_thresholds<false>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge),
-                            thresholds_);
-    });
-    for_each_bit(chroma, [&](int edge) {
-      set_thresholds<true>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge),
-                           thresholds_);
-    });
-    for_each_bit(has_exemptions(ctu) ? luma : 0, [&](int edge) {
-      edges.one_sided |= set_exemptions(edges.edge[edge], tree.cu_info, sides_of(edge));
-    });
-  };
-  if (pattern.one_slice) return decide_units(first_unit, end_unit, kCornerCurrent);
   for (edge_row_t& row : edges.edge) std::memset(row.tc, 0, sizeof row.tc);
-  if (first_unit == 1) decide_units(1, 2, kBefore);
-  decide_units(std::max(first_unit, 2), end_unit, kCornerCurrent);
+  if (extent.begins_in_ctb_before()) {
+    extent_t before = extent;
+    extent.first_unit = before.end_unit = kFirstOwnUnit;
+    decide_units<D>(ctu, pattern, before, kCornerCurrent - kAlong<D>);
+  }
+  decide_units<D>(ctu, pattern, extent, kCornerCurrent);
 }
 
 void EdgeDecisions::compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,

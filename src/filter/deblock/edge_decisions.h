@@ -8,8 +8,11 @@
 
 namespace hevc::decoder::Filter {
 
-// One edge of the 8x8 grid. Units of 4 luma lines count from 8 lines before the CTB: areas begin at
-// unit 1 at the earliest.
+// Along an edge, units of 4 luma lines count from 8 lines before the CTB, so that they go in pairs
+// with the 8x8 blocks. Areas begin at unit 1 at the earliest.
+constexpr int kFirstOwnUnit = 2;
+
+// One edge of the 8x8 grid.
 struct edge_row_t {
   static constexpr int kMaxUnits = 24;  // 18, and room for vector loads
 
@@ -23,6 +26,14 @@ struct edge_table_t {
   edge_row_t edge[8];
   uint8_t in_use[2];  // the edges with something to filter, as bits, for luma and chroma
   bool one_sided;     // some unit leaves a side alone
+};
+
+// An area among the edges of one direction, and among the units along them.
+struct extent_t {
+  int first_edge, end_edge;  // as in edge_table_t
+  int first_unit, end_unit;  // as in edge_row_t
+
+  bool begins_in_ctb_before() const { return first_unit < kFirstOwnUnit; }
 };
 
 // tC' and beta' by QP, with one slice's offsets worked in. Each value holds two units, as the
@@ -58,6 +69,9 @@ class EdgeDecisions {
  private:
   template <edge_direction D>
   void decide(const CtuContext& ctu, const CtuFilterPattern& pattern, const rect_t& area);
+  template <edge_direction D>
+  void decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern, const extent_t& extent,
+                    int ctb);
 
   thresholds_t thresholds_;
 };
