@@ -1,8 +1,15 @@
 #pragma once
-// Runs of vectors, and interleaving for any number of them.
+// Packed samples to and from a vector for each component: `unzip` makes R, G and B out of
+// RGBRGB..., and `zip` is the way back. Both work on runs, which are a few vectors with
+// neighbouring memory.
 //
-// The first lanes of a run's vectors hold the first half of its memory, the second lanes the rest.
-// So nothing but loads and stores crosses lanes, and one text serves all levels.
+// Where vectors have two lanes of 16 bytes, the first ones hold the first half of the memory, and
+// the second ones the rest. Three vectors have these six pieces of it:
+//
+//   [0 3] [1 4] [2 5]
+//
+// So each half is a run of its own, nothing but loads and stores crosses lanes, and one text serves
+// all levels.
 
 #include <array>
 #include <bit>
@@ -25,6 +32,7 @@ std::array<V, N> load_run(const uint8_t* from) {
 template <class V, size_t N>
 void store_run(uint8_t* to, const std::array<V, N>& run) {
   for_each_index<N>([&](auto i) {
+    // Piece p of the memory is in vector p % N, in its lane p / N.
     if constexpr (sizeof(V) == 16 || N == 1) {
       simd::store(to + sizeof(V) * i, run[i]);
     } else {
@@ -35,11 +43,23 @@ void store_run(uint8_t* to, const std::array<V, N>& run) {
   });
 }
 
+// The rest speaks of one lane. Zipping is done as with a pack of cards, by riffling it or undoing
+// that a few times. Three vectors of four elements are zipped by undoing two riffles:
+//
+//   a0 a1 a2 a3  b0 b1 b2 b3  c0 c1 c2 c3
+//   a0 a2 b0 b2  c0 c2 a1 a3  b1 b3 c1 c3   the even elements, then the odd ones
+//   a0 b0 c0 a1  b1 c1 a2 b2  c2 a3 b3 c3   the same once more
+//
+// Each time the distance between a0, b0 and c0 is halved: from a vector's length to 2, and to 1.
+// A riffle doubles distances. So as many riffles unzip; and where there are 2, 4 or 8 vectors,
+// riffles also zip them, as they take a1 from its place beside a0 to the one behind b0, c0 and d0.
+
 // The elements of the run's two halves in turns.
 template <class V, size_t N>
 std::array<V, N> riffle(const std::array<V, N>& run) {
   std::array<V, N> result;
   for_each_index<N>([&](auto i) {
+    // The second half of an odd number of vectors begins in the middle of one.
     const V first = run[i / 2];
     const V second = N % 2 ? simd::shuffle32<2, 3, 0, 1>(run[(i + N) / 2]) : run[(i + N) / 2];
     result[i] = i % 2 ? simd::interleave_high(first, second) : simd::interleave_low(first, second);
@@ -67,6 +87,7 @@ template <class V, size_t N>
 std::array<V, N> unriffle(const std::array<V, N>& run) {
   std::array<V, N> result;
   for_each_index<N>([&](auto i) {
+    // The vectors are gone through twice, and two of them fill one.
     constexpr size_t kFirst = 2 * i, kSecond = kFirst + 1;
     result[i] = every_other<(kFirst >= N), (kSecond >= N)>(run[kFirst % N], run[kSecond % N]);
   });
@@ -91,32 +112,32 @@ std::array<V, 3> zip_by_shuffles(const std::array<V, 3>& parts) {
   return result;
 }
 
-// Once for each factor of 2.
-template <size_t kPowerOfTwo, class Run, class Move>
-Run repeat(Run run, Move move) {
-  for_each_index<std::countr_zero(kPowerOfTwo)>([&](auto) { run = move(run); });
+// Doubles or halves the distances with each step, until they have changed by the factor.
+template <size_t kFactor, class Run, class Step>
+Run scale_distances(Run run, Step step) {
+  for_each_index<std::countr_zero(kFactor)>([&](auto) { run = step(run); });
   return run;
 }
 
-// An element of each vector in turns. Among N lanes of L elements that multiplies each position by
-// N, modulo N L - 1, which is the same as to divide it by L; and a riffle doubles positions.
+// An element of each vector in turns.
 template <class V, size_t N>
 std::array<V, N> zip(const std::array<V, N>& parts) {
   if constexpr (std::has_single_bit(N)) {
-    return repeat<N>(parts, riffle<V, N>);
+    return scale_distances<N>(parts, riffle<V, N>);
   } else if constexpr (N == 3 && simd::vector_of<V, uint8_t> && simd::kHasSsse3) {
     return zip_by_shuffles(parts);
   } else {
-    return repeat<simd::kElements<simd::lane_t<V>>>(parts, unriffle<V, N>);
+    return scale_distances<simd::kElements<simd::lane_t<V>>>(parts, unriffle<V, N>);
   }
 }
 
+// The reverse. Four vectors could do with two unriffles, but riffles take fewer instructions.
 template <class V, size_t N>
 std::array<V, N> unzip(const std::array<V, N>& run) {
   if constexpr (N <= 2) {
-    return repeat<N>(run, unriffle<V, N>);
+    return scale_distances<N>(run, unriffle<V, N>);
   } else {
-    return repeat<simd::kElements<simd::lane_t<V>>>(run, riffle<V, N>);
+    return scale_distances<simd::kElements<simd::lane_t<V>>>(run, riffle<V, N>);
   }
 }
 
