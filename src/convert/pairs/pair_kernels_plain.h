@@ -84,7 +84,7 @@ constexpr pair_steps_t plain_steps() {
     level.steps[store_step(i)] = {plain_layout_t<i>::store};
   });
   for_each_operation([&](auto i, auto slot) {
-    level.steps[operation_step(i, slot)] = {operation_c<one_lane_t<kPolicy>, i, slot>::kernel};
+    level.steps[operation_step(i, slot)] = {pixel_operation<one_lane_t<kPolicy>, i, slot>::kernel};
   });
   return level;
 }

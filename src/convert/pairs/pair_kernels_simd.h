@@ -57,7 +57,7 @@ void deep_yuv_to_rgb(uint8_t* const* dst, const uint8_t* const* src, uint32_t co
 
 template <size_t kIndex, conv_slot kSlot>
 constexpr pair_steps_t::step_t vector_operation() {
-  using general = operation_c<vector_lanes_t, kIndex, kSlot>;
+  using general = pixel_operation<vector_lanes_t, kIndex, kSlot>;
   constexpr operation_t kOperation = kOperations[kIndex];
   constexpr bool kFromYuvCodes =
       kOperation.from == conv_family::yuv && kOperation.in != sample_type::floats;
