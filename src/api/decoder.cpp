@@ -27,7 +27,11 @@ decoder_c::decoder_c(const CExtAllacator& allocator, kq_resource_function_t reso
       dpb_(allocator),
       extractor_(allocator) {}
 
-decoder_c::~decoder_c() { allocator_.destroy(engine_); }
+decoder_c::~decoder_c() {
+  drop_current();
+  if (next_) next_->release();
+  allocator_.destroy(engine_);
+}
 
 // ---- The byte stream ----
 

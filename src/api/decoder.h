@@ -44,6 +44,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   bool starts_sequence() const;
   void start_picture(const active_parameter_sets_t& active);
   void make_next_current();
+  void drop_current();
   void add_segment(const bit_reader_t& reader);
 
   void finish_picture(const picture_c* successor);

@@ -403,9 +403,15 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   return dpb_.output_waits();
 }
 
+// The host hears no more of a picture that is only parsed.
+void decoder_c::drop_current() {
+  if (!current_) return;
+  current_->release_references();
+  std::exchange(current_, nullptr)->release();
+}
+
 void decoder_c::reset() {
-  // The host hears no more of a picture that is only parsed.
-  if (current_) std::exchange(current_, nullptr)->release();
+  drop_current();
   uint32_t state_word = 0;
   flush(true, state_word);
   after_discard_ = false;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/assert.h"
 #include "syntax/cabac.h"
 #include "syntax/syntax_error.h"
 
@@ -15,8 +16,9 @@ class bypass_run_t {
   explicit bypass_run_t(cabac_engine_t& engine) : engine_(engine) { peek(); }
   void finish() { engine_.skip_bypass(peeked_ >> left_, cabac_engine_t::kPeekedBins - left_); }
 
-  // 1 to 16 bits, as the first call only; the first bit is the highest of the result.
+  // As the first call only; the first bit is the highest of the result.
   uint32_t read_bits(unsigned n) {
+    KQ_ASSERT(n >= 1 && n <= left_ && left_ == cabac_engine_t::kPeekedBins);
     const uint32_t bits = static_cast<uint32_t>(bins_ >> (64 - n));
     skip(n);
     return bits;

@@ -15,8 +15,8 @@ class BaseCtuDecoder {
   virtual void setup_slice(const Segment& segment) = 0;
   // Keeps qPY_PREV: for a dependent segment that goes on in the middle of a tile or row.
   virtual void continue_slice(const Segment& segment) = 0;
-  // Decodes one CTU into its work planes; true when the slice segment ends with it. If
-  // the CTU to the left is available, it must have been this decoder's previous one.
+  // Decodes one CTU into its work planes; true when the slice segment ends with it. The CTU to the
+  // left, if it is available, was this decoder's previous one.
   virtual bool decode_ctu(const CtuContext& ctu) = 0;
 
   cabac_t cabac;

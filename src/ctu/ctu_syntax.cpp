@@ -5,6 +5,7 @@
 #include "ctu/coding_unit_syntax.h"
 #include "ctu/qp_prediction.h"
 #include "ctu/sao_syntax.h"
+#include "platform/assert.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -16,7 +17,7 @@ void fill_rows(uint8_t* row, uint32_t stride, uint8_t value) {
   for (size_t i = 0; i < sizeof bytes; ++i, row += stride) std::memcpy(row, &bytes, sizeof bytes);
 }
 
-// cu_info or qp_y of a coding unit: size x size records, at most 8 x 8.
+// cu_info or qp_y of a coding unit: size x size records.
 void fill_units8(uint8_t* first, uint32_t stride, unsigned size, uint8_t value) {
   switch (size) {
     case 1:
@@ -26,6 +27,7 @@ void fill_units8(uint8_t* first, uint32_t stride, unsigned size, uint8_t value) 
     case 4:
       return fill_rows<uint32_t>(first, stride, value);
     default:
+      KQ_ASSERT(size == 8);
       return fill_rows<uint64_t>(first, stride, value);
   }
 }
@@ -52,6 +54,8 @@ void entropy_c::bind_slice(const Segment& segment) {
 }
 
 void entropy_c::start_ctu(const CtuContext& ctu) {
+  KQ_ASSERT(!(ctu.ctu_neighbour_mask & kCtbLeft) || ctb_addr_ + 1 == ctu.ctb_addr);
+  ctb_addr_ = ctu.ctb_addr;
   ctu_ = &ctu;
   const CodingTree& tree = ctu.picture.coding_tree;
   edges_ = &tree.edges[ctu.ctb_addr];

@@ -5,6 +5,7 @@
 #include "ctu/bypass_run.h"
 #include "ctu/coefficient_scaler.h"
 #include "ctu/coefficient_scan.h"
+#include "platform/assert.h"
 #include "recon/recon_kernels.h"
 
 namespace dec_hevc_core {
@@ -79,12 +80,13 @@ KQ_INLINE context_variable_t select(size_t a, size_t b, context_variable_t if_eq
   return otherwise;
 }
 
-// Appends sig_coeff_flag of the scan indices below n, at least 1, to `flags`. Most flags have the
+// Appends sig_coeff_flag of the scan indices below n to `flags`. Most flags have the
 // context of the one before: a variable is fetched before that one's is written back, and stays in
 // its register if they are the same. With `inferred` there is one coefficient at least.
 KQ_INLINE uint32_t decode_significance(cabac_engine_t& engine, context_variable_t* contexts,
                                        const uint8_t* context_of, size_t n, bool inferred,
                                        uint32_t flags) {
+  KQ_ASSERT(n > 0);
   size_t context = context_of[--n];
   context_variable_t variable = contexts[context];
   while (n > 0) {
@@ -172,6 +174,7 @@ void residual_decoder::start_picture(const sps_t& sps, const pps_t& pps) {
 }
 
 void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
+  KQ_ASSERT(block.qp >= 0);
   // A block that was never added: its slice ended in an error.
   if (kind_ != kNone)
     std::fill(std::begin(coefficient_store_), std::end(coefficient_store_), int16_t{0});

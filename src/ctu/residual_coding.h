@@ -18,7 +18,7 @@ struct transform_block_t {
   uint8_t scan;       // scan_class
   bool intra;
   bool transquant_bypass;
-  int8_t qp;  // qP, with the component's QpBdOffset added: never negative
+  int8_t qp;  // qP, with the component's QpBdOffset added
 };
 
 // The lists in force, in the layout of scaling_list_t.

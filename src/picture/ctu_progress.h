@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "platform/allocator.h"
+#include "platform/assert.h"
 #include "tasks/progress_word.h"
 
 namespace dec_hevc_core {
@@ -13,6 +14,7 @@ namespace dec_hevc_core {
 // borders between tasks they keep to whole CTB columns, which have one set of SAO parameters and
 // fill whole cache lines.
 constexpr int kFinalLag = 8;
+static_assert(kFinalLag % 8 == 0);  // SAO and its exemptions go by 8x8 blocks
 constexpr int final_lag_x(int ctb_size, bool has_borders) {
   return has_borders ? kFinalLag : ctb_size;
 }
@@ -52,6 +54,7 @@ class CtuProgress {
   // may reach beyond the picture. `task` is the caller's (CtuContext::task); without one,
   // everything waited for must have been reached.
   void wait_ctu_progress(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
+    KQ_ASSERT(task || has_reached(ctb_addr, stage));
     if (task && !has_reached(ctb_addr, stage)) wait_longer(*task, ctb_addr, stage);
   }
   void wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const;

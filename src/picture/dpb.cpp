@@ -1,5 +1,6 @@
 #include "picture/dpb.h"
 
+#include "platform/assert.h"
 #include "syntax/levels.h"
 
 namespace dec_hevc_core {
@@ -30,6 +31,7 @@ constexpr uint32_t kStillReference = 0xFFFFFFFF;
 }  // namespace
 
 picture_c* picture_list::remove(unsigned index) {
+  KQ_ASSERT(index < size_);
   picture_c* picture = pictures_[index];
   std::copy(pictures_.begin() + index + 1, pictures_.begin() + size_, pictures_.begin() + index);
   --size_;
@@ -246,7 +248,10 @@ void dpb_c::drop_all() {
 
 void dpb_c::clear() {
   drop_all();
-  for (picture_c*& picture : pool_) allocator_.destroy(std::exchange(picture, nullptr));
+  for (picture_c*& picture : pool_) {
+    KQ_ASSERT(!picture || picture->reference_count == 0);  // in flight, or with the host
+    allocator_.destroy(std::exchange(picture, nullptr));
+  }
 }
 
 }  // namespace dec_hevc_core

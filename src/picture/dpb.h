@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "picture/picture.h"
+#include "platform/assert.h"
 #include "syntax/parameter_sets.h"
 
 namespace dec_hevc_core {
@@ -16,7 +17,10 @@ class picture_list {
   unsigned size() const { return size_; }
   picture_c*& operator[](unsigned i) { return pictures_[i]; }
   picture_c* operator[](unsigned i) const { return pictures_[i]; }
-  void push(picture_c* picture) { pictures_[size_++] = picture; }
+  void push(picture_c* picture) {
+    KQ_ASSERT(size_ < kMaxPictures);
+    pictures_[size_++] = picture;
+  }
   picture_c* remove(unsigned index);  // later ones move down
   void clear() { size_ = 0; }
 
@@ -63,7 +67,7 @@ class dpb_c {
   bool output_waits();
   void bump_all(bool by_order_count);
   void drop_all();  // both the waiting pictures and the references
-  void clear();     // no picture may be in flight or with the host
+  void clear();
 
   // ---- Whoever finishes pictures, in decoding order ----
 

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/assert.h"
 #include "simd/vector.h"
 
 namespace dec_hevc_core {
@@ -87,8 +88,8 @@ struct motion_line_t {
       store<1>(unit, quad);
     }
   }
-  // The count is a multiple of 4.
   void copy(int unit, int count, const motion_line_t& from, int from_unit) const {
+    KQ_ASSERT(count % 4 == 0);
     for (int i = 0; i < count; i += 4) store(unit + i, from.load(from_unit + i));
   }
 };

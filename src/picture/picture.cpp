@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/assert.h"
 #include "platform/processor_hints.h"
 #include "syntax/parameter_sets.h"
 
@@ -66,6 +67,7 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
 picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
 
 void picture_c::recycle(uint32_t number) {
+  KQ_ASSERT(reference_count == 0 && held_count == 0);
   decode_number = number;
   unmarked_at.store(0, std::memory_order_relaxed);
   state.store(0, std::memory_order_relaxed);
@@ -118,6 +120,7 @@ void picture_c::blank() {
 }
 
 void picture_c::hold_references(std::span<picture_c* const> references) {
+  KQ_ASSERT(held_count + references.size() <= kMaxRefIdx);
   for (picture_c* reference : references) {
     reference->add_ref();
     held[held_count++] = reference;

@@ -9,6 +9,7 @@
 #include "picture/ctu_progress.h"
 #include "picture/segment.h"
 #include "platform/allocator.h"
+#include "platform/assert.h"
 #include "syntax/cabac.h"
 #include "syntax/sei_store.h"
 #include "syntax/tiles.h"
@@ -179,7 +180,11 @@ class picture_c {
   // that predicts from this one, and the host. Free at 0; the pool cleans up when it takes it
   // again.
   void add_ref() { reference_count.fetch_add(1, std::memory_order_relaxed); }
-  void release() { reference_count.fetch_sub(1, std::memory_order_acq_rel); }
+  void release() {
+    [[maybe_unused]] const uint32_t before =
+        reference_count.fetch_sub(1, std::memory_order_acq_rel);
+    KQ_ASSERT(before > 0);
+  }
 
   std::atomic<uint32_t> state{0};
   std::atomic<uint32_t> reference_count{0};

@@ -1,6 +1,7 @@
 #pragma once
 // What one thread needs to decode and filter CTUs.
 
+#include <atomic>
 #include <mutex>
 
 #include "ctu/ctu_decoder.h"
@@ -41,7 +42,7 @@ class core {
 class core_stock {
  public:
   explicit core_stock(const CExtAllacator& allocator) : allocator_(allocator) {}
-  ~core_stock();  // all must be back
+  ~core_stock();
   core_stock(const core_stock&) = delete;
   core_stock& operator=(const core_stock&) = delete;
 
@@ -52,6 +53,7 @@ class core_stock {
   CExtAllacator allocator_;
   std::mutex lock_;
   core* free_ = nullptr;
+  std::atomic<unsigned> lent_{0};
 };
 
 }  // namespace hevc::decoder::pipeline

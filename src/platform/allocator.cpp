@@ -3,9 +3,11 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/assert.h"
 #include "platform/processor_hints.h"
 
 namespace dec_hevc_core {
@@ -64,6 +66,7 @@ std::unique_lock<std::mutex> CExtAllacator::take_turn() const {
 
 // The byte before a block says how far before it the host's begins.
 void* CExtAllacator::alloc(size_t size, size_t alignment) const {
+  KQ_ASSERT(std::has_single_bit(alignment) && alignment <= 128);
   if (size > std::numeric_limits<size_t>::max() - alignment) throw std::bad_alloc();
   const std::unique_lock turn = take_turn();
   void* const raw = node_ < 0 ? alloc_(size + alignment) : alloc_numa_(size + alignment, node_);

@@ -26,7 +26,7 @@ class CExtAllacator {
   CExtAllacator guarded_by(std::mutex* lock) const;
 
   int32_t node() const { return node_; }
-  // Throws std::bad_alloc. The alignment, of 128 at most, holds whatever the host's is.
+  // Throws std::bad_alloc. The alignment holds whatever the host's is.
   void* alloc(size_t size, size_t alignment = alignof(std::max_align_t)) const;
   void free_object(void* block) const noexcept;
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 
+#include "platform/assert.h"
 #include "syntax/syntax_error.h"
 
 namespace dec_hevc_core {
@@ -149,8 +150,9 @@ struct cabac_engine_t {
                                      cabac_range_reciprocals[(range >> kCabacShift) - 256] >>
                                  39);
   }
-  // Moves on by n bins, at most kPeekedBins, whose values are `bins`.
+  // Moves on by n bins, whose values are `bins`.
   void skip_bypass(uint32_t bins, unsigned n) {
+    KQ_ASSERT(n <= kPeekedBins);
     value -= bins * (range >> n);
     consume(n);
   }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "platform/assert.h"
 #include "syntax/parameter_sets.h"
 #include "syntax/tiles.h"
 
@@ -56,6 +57,7 @@ parameter_set_history_c<T, Ids>::parameter_set_history_c(const CExtAllacator& al
 
 template <class T, unsigned Ids>
 parameter_set_history_c<T, Ids>::~parameter_set_history_c() {
+  KQ_ASSERT(!has_holders());
   for (T* record : records_) {
     if (record) allocator_.destroy(tiles_in(*record));
     allocator_.destroy(record);
@@ -75,7 +77,18 @@ void parameter_set_history_c<T, Ids>::drop_all() {
 }
 
 template <class T, unsigned Ids>
+bool parameter_set_history_c<T, Ids>::has_holders() const {
+  return std::any_of(std::begin(records_), std::end(records_), [&](const T* record) {
+    if (!record) return false;
+    const bool in_force =
+        std::find(std::begin(by_id_), std::end(by_id_), record) != std::end(by_id_);
+    return reference_count(*record).load(std::memory_order_acquire) != in_force;
+  });
+}
+
+template <class T, unsigned Ids>
 void parameter_set_history_c<T, Ids>::reset() {
+  KQ_ASSERT(!has_holders());
   std::fill(std::begin(by_id_), std::end(by_id_), nullptr);
   for (T* record : records_) {
     if (!record) break;
@@ -93,7 +106,9 @@ void parameter_set_history_c<T, Ids>::add_reference(const T* record) {
 
 template <class T, unsigned Ids>
 void parameter_set_history_c<T, Ids>::release(const T* record) {
-  reference_count(*record).fetch_sub(1, std::memory_order_release);
+  [[maybe_unused]] const uint32_t before =
+      reference_count(*record).fetch_sub(1, std::memory_order_release);
+  KQ_ASSERT(before > 0);
 }
 
 template <class T, unsigned Ids>

@@ -22,7 +22,7 @@ class parameter_set_history_c {
   T* find(unsigned id) const { return id < Ids ? by_id_[id] : nullptr; }
   void drop(int id);  // the id has no current version any more; any number is allowed
   void drop_all();
-  void reset();  // forgets everything; no picture may hold a record
+  void reset();  // forgets everything
 
   // A picture's hold on a record; any thread.
   static void add_reference(const T* record);
@@ -47,6 +47,7 @@ class parameter_set_history_c {
   }
 
  private:
+  bool has_holders() const;  // pictures
   T* take_free();
   const T* put(T* record);
 

@@ -1,5 +1,6 @@
 #include "tasks/progress_word.h"
 
+#include "platform/assert.h"
 #include "tasks/switching_task.h"
 
 namespace dec_hevc_core {
@@ -15,7 +16,9 @@ SwitchingTask* waiters(uint64_t word) {
 
 void progress_word::release(uint64_t stages) {
   // Those who wait for a later stage come back to the list.
-  for (SwitchingTask* task = waiters(word_.exchange(stages, std::memory_order_acq_rel)); task;) {
+  const uint64_t old = word_.exchange(stages, std::memory_order_acq_rel);
+  KQ_ASSERT((old & kStages & ~stages) == 0);
+  for (SwitchingTask* task = waiters(old); task;) {
     SwitchingTask* const next = task->next;
     task->proceed();
     task = next;

@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "platform/assert.h"
+
 namespace dec_hevc_core {
 
 class SwitchingTask;
@@ -12,7 +14,10 @@ class progress_word {
  public:
   static constexpr uint64_t kStages = 0x7;  // each stage is one of these bits
 
-  void reset() { word_.store(0, std::memory_order_relaxed); }  // while nobody waits
+  void reset() {
+    KQ_ASSERT((word_.load(std::memory_order_relaxed) & ~kStages) == 0);  // nobody waits
+    word_.store(0, std::memory_order_relaxed);
+  }
   bool has_reached(uint64_t stage) const { return word_.load(std::memory_order_acquire) & stage; }
   // Sets all the stages that are reached by now, and lets those proceed who wait for one of them.
   // For one thread at a time.

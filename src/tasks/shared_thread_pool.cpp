@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <exception>
 
+#include "platform/assert.h"
+
 namespace dec_hevc_core {
 namespace {
 
@@ -118,6 +120,7 @@ SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thre
 }
 
 SharedThreadPool::~SharedThreadPool() {
+  KQ_ASSERT(!task_queue_.has_work());
   task_queue_.stop();
   for (std::thread& worker : workers_) worker.join();
   while (free_contexts_) {

@@ -501,15 +501,16 @@ TEST_F(ParameterSets, PicturesKeepOldVersions) {
 
 TEST_F(ParameterSets, FullStoreRefuses) {
   vps_syntax syntax;
-  unsigned accepted = 0;
+  std::vector<const vps_t*> held;
   for (unsigned i = 0; i < 256; ++i) {
     syntax.profile.general_level_idc = i;
     const vps_t* record = parse(syntax);
     if (!record) continue;
     vps_history_t::add_reference(record);
-    ++accepted;
+    held.push_back(record);
   }
-  EXPECT_EQ(accepted, 16 + kMaxPictures);
+  EXPECT_EQ(held.size(), 16 + kMaxPictures);
+  for (const vps_t* record : held) vps_history_t::release(record);
 }
 
 int blocks_in_use;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "filter/deblock/motion_edges.h"
+#include "platform/assert.h"
 #include "syntax/chroma_qp_map.h"
 
 namespace hevc::decoder::Filter {
@@ -107,6 +108,7 @@ void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
   for (ptrdiff_t unit = 2 * sides.first; unit < 2 * sides.end;
        unit += 2, q += sides.along, weak >>= 2, strong >>= 2) {
     const thresholds_t::entry_t& limits = thresholds[(q[-sides.across] + q[0] + 1) >> 1];
+    KQ_ASSERT((strong & 3) == 0 || (strong & weak & 3) == 3);  // of both units, or of none
     set_pair(row.beta + unit, limits.beta);
     set_pair(row.tc[0] + unit, limits.luma_tc[(weak & 3) + (strong & 1)]);
     if constexpr (kChroma) {

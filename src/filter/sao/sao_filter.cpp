@@ -4,6 +4,7 @@
 
 #include "filter/ctu_filter_pattern.h"
 #include "filter/sao/sao_kernels.h"
+#include "platform/assert.h"
 
 namespace hevc::decoder::Filter {
 namespace {
@@ -106,6 +107,7 @@ template <class S>
 // The CTB that owns the samples decides, not the one being filtered.
 template <class L, class C>
 void apply_sao(const CtuContext& ctu, const rect_t& area) {
+  KQ_ASSERT(((area.x | area.y | area.width | area.height) & 7) == 0);
   const int last = ctu.sps.CtbSizeY - 1;
   rect_t part;
   for (part.y = area.y; part.y < area.bottom(); part.y = part.bottom()) {

@@ -5,8 +5,8 @@
 
 namespace hevc::decoder::Filter {
 
-// Writes the area, which is in luma samples and on the 8x8 grid, in all planes. L and C are the
-// sample types of luma and chroma.
+// Writes the area, which is in luma samples, in all planes. L and C are the sample types of luma
+// and chroma.
 template <class L, class C>
 void apply_sao(const CtuContext& ctu, const rect_t& area);
 
