@@ -58,8 +58,8 @@ void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_des
     bottoms_[plane] = info.rows(plane, bottom);
   }
 
-  next_destination_.start(destination, nodes_.size());
-  next_source_.start(source, nodes_.size());
+  destination_prefetcher_.start(destination, nodes_.size());
+  source_prefetcher_.start(source, nodes_.size());
 
   // Planes that come out of one stage must keep in step. The others are faster one after the other.
   const uint32_t strip = planes_meet_ ? 1 : bottom - top;
@@ -67,7 +67,7 @@ void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_des
   for (uint32_t reached = top + strip; reached <= bottom; reached += strip) {
     for (unsigned plane = 0; plane < info.plane_count(); ++plane) {
       const uint32_t end = info.rows(plane, reached);
-      next_destination_.expect(destination, plane, int64_t{end} - 1);
+      destination_prefetcher_.expect(destination, plane, int64_t{end} - 1);
       while (next[plane] < end) row(chain_.outputs[plane], next[plane]++);
     }
   }
@@ -77,7 +77,7 @@ void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_des
 inline const uint8_t* conv_band_t::row(const conv_port_t& port, int64_t y) {
   y = std::clamp<int64_t>(y, 0, port.last_row);
   if (port.stage == conv_port_t::kSource) {
-    if (planes_meet_) next_source_.expect(*source_, port.plane, y + 1);
+    if (planes_meet_) source_prefetcher_.expect(*source_, port.plane, y + 1);
     return source_->row(port.plane, y);
   }
   node_t& node = nodes_[port.stage];
@@ -126,8 +126,8 @@ void conv_band_t::make_row(node_t& node, uint32_t y) {
     dst[start + i] = place_for_row(node, node.first_plane + i, y);
   }
   if (planes_meet_) {
-    next_source_.step();
-    next_destination_.step();
+    source_prefetcher_.step();
+    destination_prefetcher_.step();
   }
 
   // The host's next row may belong to the neighbouring band.

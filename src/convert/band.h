@@ -6,7 +6,7 @@
 // does not depend on how it is cut into bands.
 
 #include "convert/chain.h"
-#include "convert/lookahead.h"
+#include "convert/prefetcher.h"
 
 namespace dec_hevc_core {
 
@@ -48,7 +48,7 @@ class conv_band_t {
   const conv_image_desc_t* source_ = nullptr;
   std::array<uint32_t, 3> tops_{}, bottoms_{};  // by plane, in its rows
   // Only where planes meet, as they do in the long chains: short ones are slower with it.
-  conv_lookahead_t next_destination_, next_source_;
+  conv_prefetcher_t destination_prefetcher_, source_prefetcher_;
 };
 
 }  // namespace dec_hevc_core

@@ -111,13 +111,13 @@ void conv_chain_t::set_up(const conv_plan_t& plan, size_t index) {
   conv_stage_t& stage = stages[index];
   const conv_step_t& step = plan[index];
   const unsigned bits = step.in.depth;
-  conv_slot slot = options.flags & kConvFloat ? conv_slot::floating : conv_slot::fixed;
+  conv_math math = options.flags & kConvFloat ? conv_math::floating : conv_math::fixed;
   stage.count = step.out.plane_width(step.plane);
 
   switch (step.type) {
     case pair: {
-      if (find_pair(step.in.format, step.out.format)->float_required) slot = conv_slot::floating;
-      conv_pair_setup_t pair_setup = {step.in, step.out, source.colour, destination.colour, slot};
+      if (find_pair(step.in.format, step.out.format)->float_required) math = conv_math::floating;
+      conv_pair_setup_t pair_setup = {step.in, step.out, source.colour, destination.colour, math};
       pair_setup.gamma22 = options.xyz_gamma22;
       if (options.xyz_luminance_mode) pair_setup.luminance = options.xyz_luminance;
       keep<conv_pair_params_t>(stage, allocator_, pair_setup);
@@ -128,7 +128,7 @@ void conv_chain_t::set_up(const conv_plan_t& plan, size_t index) {
     case matrix:
       keep<conv_matrix_params_t>(stage, conv_matrix_setup_t{step.in, source.info().family,
                                                             source.colour, destination.colour});
-      stage.kernel = select_matrix_kernel(bits, slot, tiers);
+      stage.kernel = select_matrix_kernel(bits, math, tiers);
       break;
     case brightness:
       keep<conv_brightness_params_t>(stage, options.brightness, bits);

@@ -22,8 +22,8 @@ struct conv_port_t {
 
   int stage = kSource;
   unsigned plane = 0;
-  // It stands for all rows below it, as row 0 does for those above. A vertical filter has no last
-  // row: it goes on making rows out of the last one of its input.
+  // The plane's height less one. This row stands for all below it, as row 0 does for those above. A
+  // vertical filter has no last row: it goes on making rows out of the last one of its input.
   int64_t last_row = 0;
 };
 

@@ -13,8 +13,8 @@ namespace dec_hevc_core {
 using conv_kernel_fn = void (*)(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                                 const void* params);
 
-// Kernels that compute colour exist in both forms; the others are the same in both.
-enum class conv_slot : uint8_t { fixed, floating };
+// How colour is computed: in fixed or in floating point. Nothing else depends on it.
+enum class conv_math : uint8_t { fixed, floating };
 
 // Which vector versions may be used. Not every kernel has them all.
 struct conv_tiers_t {

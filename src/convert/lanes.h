@@ -14,17 +14,18 @@
 namespace dec_hevc_core {
 namespace {
 
-// In floating point the generic kernels round halves up, the vector kernels to the even neighbour,
-// and they add some terms in another order. A vector kernel takes a line's whole granules, and
-// leaves the last pixels to the generic one.
-enum class conv_policy { generic, vector };
+// Floating-point results depend on the kernel that a pixel meets: the generic ones round halves up,
+// those with vectors to the even neighbour, and they add some terms in another order. Where vectors
+// are allowed, they take a line's pixels up to a multiple of some number, its granule, and leave
+// the last few to the generic kernel. One lane can do either, and so defines the results of both.
+enum class conv_rounding { generic, vector };
 
-template <conv_policy kPolicy>
-struct one_lane_t {
+template <conv_rounding kRounding>
+struct one_lane {
   using ints = int32_t;
   using floats = float;
   static constexpr uint32_t kCount = 1;
-  static constexpr bool kGeneric = kPolicy == conv_policy::generic;
+  static constexpr bool kGeneric = kRounding == conv_rounding::generic;
 
   template <class Sample>
   static auto load(const uint8_t* line, size_t x) {

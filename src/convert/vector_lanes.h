@@ -7,7 +7,7 @@
 namespace dec_hevc_core {
 namespace {
 
-struct vector_lanes_t {
+struct vector_lanes {
   using ints = simd::i32v;
   using floats = simd::f32v;
   static constexpr uint32_t kCount = simd::kElements<ints>;

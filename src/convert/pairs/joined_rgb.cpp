@@ -32,9 +32,9 @@ conv_kernel_fn join_rgb(joined_rgb_params_t& params, const conv_pair_params_t& c
   constexpr unsigned kDeepest = 12;
   params.factors = colour.factors;
   if (colour.in.family != conv_family::yuv || colour.out.family != conv_family::rgb ||
-      colour.out.depth > kDeepest || colour.route.slot != conv_slot::fixed ||
+      colour.out.depth > kDeepest || colour.route.math != conv_math::fixed ||
       packing.out.family != conv_family::rgb || packing.route.operation != kNoStep ||
-      !yuv_to_rgb_words_c::can_take(params.factors) || !take_depth(params, depth)) {
+      !yuv_words_to_rgb::can_take(params.factors) || !take_depth(params, depth)) {
     return nullptr;
   }
   const pair_steps_t* const level = tiers.best(&kPlainSteps, &kSse2Steps, &kAvx2Steps);

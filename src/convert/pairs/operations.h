@@ -17,12 +17,12 @@ struct operation_t {
   sample_type in;
   conv_family to;
   sample_type out;
-  // Of pixels: what a line has beyond a multiple of it goes by the generic policy. By slot; 0 where
-  // the floating slot serves for both.
-  std::array<uint8_t, 2> granule;
+  // By conv_math. What a line has beyond a multiple of so many pixels is rounded in the generic way
+  // (conv_rounding). 0 where floating point serves for both.
+  std::array<uint8_t, 2> granule_pixels;
 
-  constexpr conv_slot slot_for(conv_slot wanted) const {
-    return granule[0] ? wanted : conv_slot::floating;
+  constexpr conv_math math_for(conv_math wanted) const {
+    return granule_pixels[0] ? wanted : conv_math::floating;
   }
 };
 
@@ -31,7 +31,7 @@ constexpr auto kOperations = [] {
   using enum sample_type;
   // clang-format off
   return std::to_array<operation_t>({
-      // A granule of 1: both policies give the same.
+      // A granule of 1: both ways of rounding give the same.
       {yuv, bytes,  yuv, floats, {0, 1}},
       {yuv, floats, yuv, bytes,  {0, 1}},
       {rgb, bytes,  rgb, floats, {0, 1}},

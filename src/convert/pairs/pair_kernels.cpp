@@ -65,7 +65,7 @@ void pair_kernel(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
 
 }  // namespace
 
-constinit const pair_steps_t kPlainSteps = plain_steps<conv_policy::generic>();
+constinit const pair_steps_t kPlainSteps = plain_steps<conv_rounding::generic>();
 
 conv_kernel_fn find_step_kernel(const pair_steps_t* level, unsigned step, uint32_t count) {
   for (; level; level = level->narrower) {
@@ -78,7 +78,7 @@ conv_kernel_fn find_step_kernel(const pair_steps_t* level, unsigned step, uint32
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params) {
   const auto& p = *static_cast<const conv_pair_params_t*>(params);
-  const uint32_t whole = count - count % p.route.granule;
+  const uint32_t whole = count - count % p.route.granule_pixels;
   if (const conv_kernel_fn kernel = find_step_kernel(&steps, p.route.all_in_one, whole)) {
     kernel(dst, src, whole, &p.factors);
   } else {

@@ -24,10 +24,10 @@ constexpr unsigned store_step(unsigned layout) { return kLayouts.size() + layout
 constexpr unsigned rgb_store_step(unsigned layout) { return 2 * kLayouts.size() + layout; }
 // The same for deeper YUV, with the way down to bytes (joined_rgb.h). Only vector levels have it.
 constexpr unsigned joined_rgb_step(unsigned layout) { return 3 * kLayouts.size() + layout; }
-constexpr unsigned operation_step(unsigned operation, conv_slot slot) {
-  return 4 * kLayouts.size() + 2 * operation + static_cast<unsigned>(slot);
+constexpr unsigned operation_step(unsigned operation, conv_math math) {
+  return 4 * kLayouts.size() + 2 * operation + static_cast<unsigned>(math);
 }
-constexpr unsigned kNoStep = operation_step(kOperations.size(), conv_slot::fixed);
+constexpr unsigned kNoStep = operation_step(kOperations.size(), conv_math::fixed);
 
 // The steps of one instruction level. Those of a vector level take whole groups only.
 struct pair_steps_t {
@@ -44,7 +44,7 @@ extern const pair_steps_t kPlainSteps, kSse2Steps, kAvx2Steps;
 // The kernel of a step for so many pixels, from this level or a narrower one; null if none has it.
 conv_kernel_fn find_step_kernel(const pair_steps_t* level, unsigned step, uint32_t count);
 
-// That kernel: `steps` for the whole granules, the plain ones for the rest.
+// That kernel: `steps` for all pixels that fill granules, the plain ones for the rest.
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params);
 

@@ -9,7 +9,7 @@ namespace dec_hevc_core {
 namespace {
 
 template <size_t kIndex>
-struct plain_layout_t {
+struct plain_layout {
   static constexpr const layout_t& kLayout = kLayouts[kIndex];
   using sample_t = unsigned_of<kLayout.sample_bytes()>;
   using word_t = unsigned_of<kLayout.word_bytes>;
@@ -76,15 +76,15 @@ struct plain_layout_t {
   }
 };
 
-template <conv_policy kPolicy>
+template <conv_rounding kRounding>
 constexpr pair_steps_t plain_steps() {
   pair_steps_t level;
   for_each_index<kLayouts.size()>([&](auto i) {
-    level.steps[load_step(i)] = {plain_layout_t<i>::load};
-    level.steps[store_step(i)] = {plain_layout_t<i>::store};
+    level.steps[load_step(i)] = {plain_layout<i>::load};
+    level.steps[store_step(i)] = {plain_layout<i>::store};
   });
-  for_each_operation([&](auto i, auto slot) {
-    level.steps[operation_step(i, slot)] = {pixel_operation<one_lane_t<kPolicy>, i, slot>::kernel};
+  for_each_operation([&](auto i, auto math) {
+    level.steps[operation_step(i, math)] = {pixel_operation<one_lane<kRounding>, i, math>::kernel};
   });
   return level;
 }

@@ -14,7 +14,7 @@ namespace {
 template <class Layout>
 [[gnu::flatten]] void store_as_rgb(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                                    const void* params) {
-  const yuv_to_rgb_bytes_c convert(*static_cast<const pair_factors_t*>(params));
+  const yuv_bytes_to_rgb convert(*static_cast<const pair_factors_t*>(params));
   Layout::store_changed(dst, src, count, [&](typename Layout::groups_t& pixels) {
     const auto rgb = convert(pixels[0][0], pixels[1][0], pixels[2][0]);
     for (unsigned c = 0; c < 3; ++c) pixels[c][0] = rgb[c];
@@ -24,7 +24,7 @@ template <class Layout>
 template <class Layout>
 [[gnu::flatten]] void store_deep_as_rgb(uint8_t* const* dst, const uint8_t* const* src,
                                         uint32_t count, const void* params) {
-  const yuv_words_to_rgb_bytes_c convert(*static_cast<const joined_rgb_params_t*>(params));
+  const yuv_words_to_rgb_bytes convert(*static_cast<const joined_rgb_params_t*>(params));
   const std::array planes = {src[0], src[1], src[2]};
   Layout::store_groups(dst, count, [&](size_t x) {
     const auto [r, g, b] = convert(planes.data(), x);
@@ -35,7 +35,7 @@ template <class Layout>
 template <size_t kIndex>
 constexpr void add_vector_layout(pair_steps_t& level) {
   using enum conv_format_id;
-  using layout = vector_layout_c<kIndex>;
+  using layout = vector_layout<kIndex>;
   constexpr conv_format_id kFormat = kLayouts[kIndex].format;
   if constexpr (!simd::kHasAvx2 || kFormat == v210) {
     level.steps[load_step(kIndex)] = {layout::load, layout::kPixels};
@@ -51,23 +51,23 @@ constexpr void add_vector_layout(pair_steps_t& level) {
 template <conv_kernel_fn kForAnyFactors>
 void deep_yuv_to_rgb(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                      const void* params) {
-  const bool quickly = yuv_to_rgb_words_c::can_take(*static_cast<const pair_factors_t*>(params));
-  (quickly ? yuv_to_rgb_planes<yuv_to_rgb_words_c> : kForAnyFactors)(dst, src, count, params);
+  const bool quickly = yuv_words_to_rgb::can_take(*static_cast<const pair_factors_t*>(params));
+  (quickly ? yuv_to_rgb_planes<yuv_words_to_rgb> : kForAnyFactors)(dst, src, count, params);
 }
 
-template <size_t kIndex, conv_slot kSlot>
+template <size_t kIndex, conv_math kMath>
 constexpr pair_steps_t::step_t vector_operation() {
-  using general = pixel_operation<vector_lanes_t, kIndex, kSlot>;
+  using general = pixel_operation<vector_lanes, kIndex, kMath>;
   constexpr operation_t kOperation = kOperations[kIndex];
   constexpr bool kFromYuvCodes =
       kOperation.from == conv_family::yuv && kOperation.in != sample_type::floats;
   if constexpr (simd::kHasAvx2 && !kFromYuvCodes) {
     return {};
   } else if constexpr (!kFromYuvCodes || kOperation.to != conv_family::rgb ||
-                       kSlot != conv_slot::fixed) {
-    return {general::kernel, vector_lanes_t::kCount};
+                       kMath != conv_math::fixed) {
+    return {general::kernel, vector_lanes::kCount};
   } else if constexpr (kOperation.in == sample_type::bytes) {
-    return {yuv_to_rgb_planes<yuv_to_rgb_bytes_c>, simd::kElements<simd::u8v>};
+    return {yuv_to_rgb_planes<yuv_bytes_to_rgb>, simd::kElements<simd::u8v>};
   } else {
     return {deep_yuv_to_rgb<general::kernel>, simd::kElements<simd::u16v>};
   }
@@ -78,8 +78,8 @@ constexpr pair_steps_t vector_steps(const pair_steps_t& narrower) {
   for_each_index<kLayouts.size()>([&](auto i) {
     if constexpr (!kLayouts[i].is_gray()) add_vector_layout<i>(level);  // that is a copy
   });
-  for_each_operation([&](auto i, auto slot) {
-    level.steps[operation_step(i, slot)] = vector_operation<i, slot>();
+  for_each_operation([&](auto i, auto math) {
+    level.steps[operation_step(i, math)] = vector_operation<i, math>();
   });
   return level;
 }

@@ -47,8 +47,8 @@ conv_pair_params_t::conv_pair_params_t(const CExtAllacator& allocator,
                                        const conv_pair_setup_t& setup)
     : in(setup.in),
       out(setup.out),
-      route(in.format, out.format, setup.slot),
-      tables(allocator, setup, route.slot) {
+      route(in.format, out.format, setup.math),
+      tables(allocator, setup, route.math) {
   factors.top = (1 << out.depth) - 1;
   factors.chroma_zero = 1 << (out.depth - 1);
   const bool from_yuv = in.family == conv_family::yuv, to_yuv = out.family == conv_family::yuv;

@@ -8,7 +8,7 @@ namespace dec_hevc_core {
 
 struct conv_pair_t {
   conv_format_id from, to;
-  bool float_required = false;  // a conversion takes the floating slot whatever its options say
+  bool float_required = false;  // it goes by floating point, whatever the options say
   bool is_copy = false;         // both formats are the same in memory; there is no kernel
 };
 

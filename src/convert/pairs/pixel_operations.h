@@ -15,7 +15,7 @@ template <sample_type kType>
 using sample_of =
     std::tuple_element_t<static_cast<size_t>(kType), std::tuple<uint8_t, uint16_t, float>>;
 
-template <class Lanes, size_t kIndex, conv_slot kSlot>
+template <class Lanes, size_t kIndex, conv_math kMath>
 class pixel_operation {
  public:
   [[gnu::flatten]] static void kernel(uint8_t* const* dst, const uint8_t* const* src,
@@ -31,7 +31,7 @@ class pixel_operation {
   static constexpr const operation_t& kOperation = kOperations[kIndex];
   using in_t = sample_of<kOperation.in>;
   using out_t = sample_of<kOperation.out>;
-  static constexpr bool kFixed = kSlot == conv_slot::fixed;
+  static constexpr bool kFixed = kMath == conv_math::fixed;
   static constexpr bool kWords = kOperation.in == sample_type::words;
   static constexpr bool kFromFloats = kOperation.in == sample_type::floats;
   static constexpr bool kToFloats = kOperation.out == sample_type::floats;
@@ -56,7 +56,7 @@ class pixel_operation {
     if constexpr (is(xyz, rgb)) return xyz_to_rgb(within_depth(pixel));
     if constexpr (is(rgb, xyz)) {
       const codes_t<Lanes> codes = quantised<Lanes>(pixel, kFixed ? 255 : kWhite);
-      return xyz_from_rgb<Lanes, kSlot>(within_depth(codes), p_);
+      return xyz_from_rgb<Lanes, kMath>(within_depth(codes), p_);
     }
   }
 
@@ -89,15 +89,15 @@ class pixel_operation {
     if constexpr (kFixed && kFromFloats) {
       constexpr conv_yuv_yuv_params_t kFullRange = {{255, 255, 255}, {0, 128, 128}};
       const codes_t<Lanes> bytes = yuv_bytes<Lanes>(yuv, kFullRange);
-      return xyz_from_rgb<Lanes, kSlot>(fixed_rgb<Lanes, code_t>(bytes, p_), p_);
+      return xyz_from_rgb<Lanes, kMath>(fixed_rgb<Lanes, code_t>(bytes, p_), p_);
     } else if constexpr (kFixed) {
-      return xyz_from_rgb<Lanes, kSlot>(fixed_rgb<Lanes, code_t>(yuv, p_), p_);
+      return xyz_from_rgb<Lanes, kMath>(fixed_rgb<Lanes, code_t>(yuv, p_), p_);
     } else {
       const float scale = kFromFloats ? kWhite : static_cast<float>(kWhite) / p_.top;
       const codes_t<Lanes> fine_rgb = each_component(float_rgb<Lanes>(yuv, p_), [&](floats c) {
         return nearest<Lanes>(c * scale, 0, kWhite);
       });
-      return xyz_from_rgb<Lanes, kSlot>(fine_rgb, p_);
+      return xyz_from_rgb<Lanes, kMath>(fine_rgb, p_);
     }
   }
 
@@ -105,9 +105,9 @@ class pixel_operation {
     if constexpr (kToFloats && !kFixed) {
       return float_rgb_from_xyz<Lanes>(xyz, p_);
     } else if constexpr (kToFloats) {
-      return scaled_by_255th<Lanes>(rgb_from_xyz<Lanes, kSlot>(xyz, p_));
+      return scaled_by_255th<Lanes>(rgb_from_xyz<Lanes, kMath>(xyz, p_));
     } else {
-      return rgb_from_xyz<Lanes, kSlot>(xyz, p_);
+      return rgb_from_xyz<Lanes, kMath>(xyz, p_);
     }
   }
 
@@ -137,15 +137,15 @@ class pixel_operation {
   const pair_factors_t p_;  // a copy, which the compiler knows that no store changes
 };
 
-// Calls `function` with the number of each operation and each slot that it has, as constants.
+// Calls `function` with the number of each operation and each math that it has, as constants.
 template <class Function>
 constexpr void for_each_operation(Function function) {
   for_each_index<kOperations.size()>([&](auto i) {
-    using enum conv_slot;
-    if constexpr (kOperations[i].slot_for(fixed) == fixed) {
-      function(i, std::integral_constant<conv_slot, fixed>{});
+    using enum conv_math;
+    if constexpr (kOperations[i].math_for(fixed) == fixed) {
+      function(i, std::integral_constant<conv_math, fixed>{});
     }
-    function(i, std::integral_constant<conv_slot, floating>{});
+    function(i, std::integral_constant<conv_math, floating>{});
   });
 }
 

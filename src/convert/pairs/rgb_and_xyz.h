@@ -36,9 +36,9 @@ typename Lanes::ints fixed_primary(const float (&row)[3], int bits, const codes_
 }
 
 // The second tables reach as far as white does, so their indexes need no limit.
-template <class Lanes, conv_slot kSlot>
+template <class Lanes, conv_math kMath>
 codes_t<Lanes> xyz_from_rgb(const codes_t<Lanes>& rgb, const pair_factors_t& p) {
-  if constexpr (kSlot == conv_slot::fixed) {
+  if constexpr (kMath == conv_math::fixed) {
     const codes_t<Lanes> light = look_up<Lanes>(p.fixed_curves.decode, rgb);
     return look_up<Lanes>(p.fixed_curves.encode, by_component([&](unsigned row) {
                             const int bits = kFixedRowBits[row];
@@ -53,7 +53,7 @@ codes_t<Lanes> xyz_from_rgb(const codes_t<Lanes>& rgb, const pair_factors_t& p) 
 }
 
 // On the scale of the second table (transfer_tables.cpp): from 0 to 1 for YUV, and for floats in
-// the floating slot, else that of the codes.
+// floating point, else that of the codes.
 template <class Lanes>
 floats_t<Lanes> float_rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors_t& p) {
   const auto light = change_primaries<Lanes>(kXyzToRgb, look_up<Lanes>(p.curves.decode, xyz));
@@ -62,10 +62,10 @@ floats_t<Lanes> float_rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors
                         }));
 }
 
-// Only the vector policy of the fixed slot does without floats.
-template <class Lanes, conv_slot kSlot>
+// In fixed point, too, only the vector kernels do without floats.
+template <class Lanes, conv_math kMath>
 codes_t<Lanes> rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors_t& p) {
-  if constexpr (kSlot == conv_slot::fixed && !Lanes::kGeneric) {
+  if constexpr (kMath == conv_math::fixed && !Lanes::kGeneric) {
     const codes_t<Lanes> light = look_up<Lanes>(p.fixed_curves.decode, xyz);
     return look_up<Lanes>(p.fixed_curves.encode, by_component([&](unsigned row) {
                             const auto sum =

@@ -8,7 +8,7 @@
 namespace dec_hevc_core {
 namespace {
 
-using plain = one_lane_t<conv_policy::generic>;
+using plain = one_lane<conv_rounding::generic>;
 
 constexpr float kCinemaPeak = 52.37f;    // the luminance of the highest code
 constexpr float kHeadroom = 1.0910506f;  // white has a Z above 1
@@ -34,13 +34,13 @@ void tabulate(ext_vector<Entry>& table, int32_t one, Curve curve, float reach = 
 }
 
 void make_tables_to_xyz(conv_transfer_tables_t& tables, const conv_pair_setup_t& setup, int32_t top,
-                        conv_slot slot) {
+                        conv_math math) {
   const auto light = [&](float x) { return rgb_to_light(x, setup.gamma22); };
   // A luminance above the usual one would lead beyond the highest code.
   const auto code = [&](float x) {
     return plain::clamp(std::pow(x * setup.luminance / kCinemaPeak, 0.3846154f) * top, 0, top);
   };
-  if (slot == conv_slot::fixed) {
+  if (math == conv_math::fixed) {
     const auto fixed_light = [&](float x) { return plain::round(light(x) * 65536 - 1); };
     const auto fixed_code = [&](float x) { return plain::round(code(x)); };
     tabulate(tables.fixed_decode, top, fixed_light);
@@ -55,12 +55,12 @@ void make_tables_to_xyz(conv_transfer_tables_t& tables, const conv_pair_setup_t&
 }
 
 void make_tables_from_xyz(conv_transfer_tables_t& tables, const conv_pair_setup_t& setup,
-                          int32_t top, conv_slot slot) {
+                          int32_t top, conv_math math) {
   const bool to_yuv = setup.out.family == conv_family::yuv;
   const conv_levels_t levels = conv_format_info(setup.out.format, setup.out.full_range || to_yuv)
                                    .levels(0);  // YUV is limited later
   const bool to_fractions =
-      slot == conv_slot::floating && (to_yuv || setup.out.format == conv_format_id::B32F);
+      math == conv_math::floating && (to_yuv || setup.out.format == conv_format_id::B32F);
   const float scale = to_fractions ? 1 : top, unit = to_fractions ? top : 1;
   tabulate(tables.decode, top,
            [&](float x) { return std::pow(x, 2.6f) * kCinemaPeak / setup.luminance * kWhite; });
@@ -68,7 +68,7 @@ void make_tables_from_xyz(conv_transfer_tables_t& tables, const conv_pair_setup_
     return plain::clamp(light_to_rgb(x, setup.gamma22) * scale, levels.low / unit,
                         levels.high / unit);
   });
-  if (slot == conv_slot::floating || to_yuv) return;
+  if (math == conv_math::floating || to_yuv) return;
 
   // For light to fit 16 bits, the luminance and the matrix's lost bits wait for the second table.
   const float gain = kCinemaPeak / setup.luminance * (1 << (16 - kFixedInverseBits)) * kWhite;
@@ -82,15 +82,15 @@ void make_tables_from_xyz(conv_transfer_tables_t& tables, const conv_pair_setup_
 }  // namespace
 
 conv_transfer_tables_t::conv_transfer_tables_t(const CExtAllacator& allocator,
-                                               const conv_pair_setup_t& setup, conv_slot slot)
+                                               const conv_pair_setup_t& setup, conv_math math)
     : decode(StlAllocatorT<float>(allocator)),
       encode(decode.get_allocator()),
       fixed_decode(decode.get_allocator()),
       fixed_encode(decode.get_allocator()) {
   if (setup.in.family == setup.out.family) return;
   const int32_t top = (1 << setup.out.depth) - 1;
-  if (setup.out.family == conv_family::xyz) make_tables_to_xyz(*this, setup, top, slot);
-  if (setup.in.family == conv_family::xyz) make_tables_from_xyz(*this, setup, top, slot);
+  if (setup.out.family == conv_family::xyz) make_tables_to_xyz(*this, setup, top, math);
+  if (setup.in.family == conv_family::xyz) make_tables_from_xyz(*this, setup, top, math);
 }
 
 }  // namespace dec_hevc_core

@@ -13,9 +13,9 @@ namespace dec_hevc_core {
 struct conv_pair_setup_t;
 
 struct conv_transfer_tables_t {
-  // Makes those that the pair reads in this slot.
+  // Makes those that the pair reads with this math.
   conv_transfer_tables_t(const CExtAllacator& allocator, const conv_pair_setup_t& setup,
-                         conv_slot slot);
+                         conv_math math);
 
   ext_vector<float> decode, encode;
   ext_vector<uint16_t> fixed_decode, fixed_encode;

@@ -8,7 +8,7 @@ namespace dec_hevc_core {
 namespace {
 
 template <size_t kIndex>
-class vector_layout_c {
+class vector_layout {
   static constexpr const layout_t& kLayout = kLayouts[kIndex];
   using samples_v = simd::vec<unsigned_of<kLayout.sample_bytes()>>;
   using word_t = unsigned_of<kLayout.word_bytes>;

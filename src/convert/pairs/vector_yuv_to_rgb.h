@@ -11,11 +11,11 @@
 namespace dec_hevc_core {
 namespace {
 
-class yuv_to_rgb_bytes_c {
+class yuv_bytes_to_rgb {
  public:
   using vector_t = simd::u8v;
 
-  explicit yuv_to_rgb_bytes_c(const pair_factors_t& p) : f_(p.yuv_rgb) {}
+  explicit yuv_bytes_to_rgb(const pair_factors_t& p) : f_(p.yuv_rgb) {}
 
   std::array<vector_t, 3> operator()(vector_t y, vector_t v, vector_t u) const {
     using namespace simd;
@@ -56,7 +56,7 @@ class yuv_to_rgb_bytes_c {
 
 // A coefficient is a float's 24 bits with zeros behind them, which the term's shift can mostly take
 // off without a loss. What is left is high * 2^16 + low, and the term d * high + (d * low >> 16).
-class yuv_to_rgb_words_c {
+class yuv_words_to_rgb {
  public:
   using vector_t = simd::u16v;
 
@@ -68,7 +68,7 @@ class yuv_to_rgb_words_c {
     return splits(f.rv) && splits(f.gu) && splits(f.gv) && splits(f.bu);
   }
 
-  explicit yuv_to_rgb_words_c(const pair_factors_t& p) : f_(p.yuv_rgb), zero_(p.chroma_zero) {}
+  explicit yuv_words_to_rgb(const pair_factors_t& p) : f_(p.yuv_rgb), zero_(p.chroma_zero) {}
 
   std::array<vector_t, 3> operator()(vector_t y, vector_t v, vector_t u) const {
     using namespace simd;
@@ -120,9 +120,9 @@ class yuv_to_rgb_words_c {
 };
 
 // Those words straight to bytes. As the chroma is within its depth, 16 bits hold all sums.
-class yuv_words_to_rgb_bytes_c {
+class yuv_words_to_rgb_bytes {
  public:
-  explicit yuv_words_to_rgb_bytes_c(const joined_rgb_params_t& p)
+  explicit yuv_words_to_rgb_bytes(const joined_rgb_params_t& p)
       : p_(p), to_words_(p.factors), zero_(p.factors.chroma_zero) {}
 
   // Of as many pixels as a vector has bytes, from x on.
@@ -153,7 +153,7 @@ class yuv_words_to_rgb_bytes_c {
 
   static constexpr uint16_t kWhiteEnough = 0x3fff;
   joined_rgb_params_t p_;
-  yuv_to_rgb_words_c to_words_;
+  yuv_words_to_rgb to_words_;
   int32_t zero_;
 };
 

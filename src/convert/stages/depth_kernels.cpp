@@ -47,7 +47,7 @@ uint16_t rounding_for(unsigned scale, unsigned shift) {
 
 }  // namespace
 
-const depth_kernel_table kDepthKernelsPlain = {
+const depth_kernels_t kDepthKernelsPlain = {
     {{conv_depth<uint8_t, uint8_t>, conv_depth<uint8_t, uint16_t>},
      {conv_depth<uint16_t, uint8_t>, conv_depth<uint16_t, uint16_t>}}};
 

@@ -20,9 +20,9 @@ conv_depth_params_t conv_shift_params(unsigned bits);  // out = in << bits
 
 conv_kernel_fn select_depth_kernel(unsigned in_depth, unsigned out_depth, conv_tiers_t tiers);
 
-struct depth_kernel_table {
+struct depth_kernels_t {
   conv_kernel_fn depth[2][2];  // by whether words come in, and whether they go out
 };
-extern const depth_kernel_table kDepthKernelsPlain, kDepthKernelsSse2, kDepthKernelsAvx2;
+extern const depth_kernels_t kDepthKernelsPlain, kDepthKernelsSse2, kDepthKernelsAvx2;
 
 }  // namespace dec_hevc_core

@@ -59,7 +59,7 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
   });
 }
 
-constexpr depth_kernel_table kDepthKernels = {
+constexpr depth_kernels_t kDepthKernels = {
     {{conv_depth<uint8_t, uint8_t>, conv_depth<uint8_t, uint16_t>},
      {conv_depth<uint16_t, uint8_t>, conv_depth<uint16_t, uint16_t>}}};
 

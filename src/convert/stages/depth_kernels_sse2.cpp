@@ -2,6 +2,6 @@
 
 namespace dec_hevc_core {
 
-const depth_kernel_table kDepthKernelsSse2 = kDepthKernels;
+const depth_kernels_t kDepthKernelsSse2 = kDepthKernels;
 
 }  // namespace dec_hevc_core

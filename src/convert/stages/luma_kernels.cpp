@@ -32,14 +32,14 @@ void conv_sharpen(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
   }
 }
 
-const luma_kernel_table& best_table(conv_tiers_t tiers) {
+const luma_kernels_t& best_table(conv_tiers_t tiers) {
   return tiers.sse2 ? kLumaKernelsSse2 : kLumaKernelsPlain;
 }
 
 }  // namespace
 
-const luma_kernel_table kLumaKernelsPlain = {{conv_brightness<uint8_t>, conv_brightness<uint16_t>},
-                                             {conv_sharpen<uint8_t>, conv_sharpen<uint16_t>}};
+const luma_kernels_t kLumaKernelsPlain = {{conv_brightness<uint8_t>, conv_brightness<uint16_t>},
+                                          {conv_sharpen<uint8_t>, conv_sharpen<uint16_t>}};
 
 conv_brightness_params_t::conv_brightness_params_t(int32_t brightness, unsigned depth)
     : max_value((1 << depth) - 1) {

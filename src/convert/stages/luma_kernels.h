@@ -20,9 +20,9 @@ struct conv_sharpen_params_t {
 conv_kernel_fn select_brightness_kernel(unsigned depth, conv_tiers_t tiers);
 conv_kernel_fn select_sharpen_kernel(unsigned depth, conv_tiers_t tiers);
 
-struct luma_kernel_table {
+struct luma_kernels_t {
   conv_kernel_fn brightness[2], sharpen[2];  // of bytes, of words
 };
-extern const luma_kernel_table kLumaKernelsPlain, kLumaKernelsSse2;
+extern const luma_kernels_t kLumaKernelsPlain, kLumaKernelsSse2;
 
 }  // namespace dec_hevc_core

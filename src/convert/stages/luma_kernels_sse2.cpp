@@ -54,7 +54,7 @@ void conv_sharpen(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
 
 }  // namespace
 
-const luma_kernel_table kLumaKernelsSse2 = {{conv_brightness<uint8_t>, conv_brightness<uint16_t>},
-                                            {conv_sharpen<uint8_t>, conv_sharpen<uint16_t>}};
+const luma_kernels_t kLumaKernelsSse2 = {{conv_brightness<uint8_t>, conv_brightness<uint16_t>},
+                                         {conv_sharpen<uint8_t>, conv_sharpen<uint16_t>}};
 
 }  // namespace dec_hevc_core

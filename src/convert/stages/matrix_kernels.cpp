@@ -6,7 +6,7 @@
 namespace dec_hevc_core {
 
 constinit const matrix_kernels_t kPlainMatrixKernels =
-    matrix_kernels<one_lane_t<conv_policy::generic>>();
+    matrix_kernels<one_lane<conv_rounding::generic>>();
 
 conv_matrix_params_t::conv_matrix_params_t(const conv_matrix_setup_t& setup) {
   const bool yuv = setup.source_family == conv_family::yuv;
@@ -24,8 +24,8 @@ conv_matrix_params_t::conv_matrix_params_t(const conv_matrix_setup_t& setup) {
   }
 }
 
-conv_kernel_fn select_matrix_kernel(unsigned depth, conv_slot slot, conv_tiers_t tiers) {
-  const unsigned index = matrix_kernel_index(depth > 8, slot);
+conv_kernel_fn select_matrix_kernel(unsigned depth, conv_math math, conv_tiers_t tiers) {
+  const unsigned index = matrix_kernel_index(depth > 8, math);
   return tiers.best(kPlainMatrixKernels[index], kSse2MatrixKernels[index], nullptr);
 }
 

@@ -24,6 +24,6 @@ struct conv_matrix_params_t {
   std::array<int32_t, 3> clip_lo, clip_hi;
 };
 
-conv_kernel_fn select_matrix_kernel(unsigned depth, conv_slot slot, conv_tiers_t tiers);
+conv_kernel_fn select_matrix_kernel(unsigned depth, conv_math math, conv_tiers_t tiers);
 
 }  // namespace dec_hevc_core

@@ -11,8 +11,8 @@ extern const matrix_kernels_t kPlainMatrixKernels, kSse2MatrixKernels;
 
 namespace {
 
-constexpr unsigned matrix_kernel_index(bool words, conv_slot slot) {
-  return 2 * words + static_cast<unsigned>(slot);
+constexpr unsigned matrix_kernel_index(bool words, conv_math math) {
+  return 2 * words + static_cast<unsigned>(math);
 }
 
 // Each term is rounded by itself.
@@ -35,16 +35,16 @@ Ints float_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p
       Lanes::clamp(sum + static_cast<float>(p.offset[row]), p.clip_lo[row], p.clip_hi[row]));
 }
 
-template <class Lanes, class Sample, conv_slot kSlot>
+template <class Lanes, class Sample, conv_math kMath>
 [[gnu::flatten]] void conv_matrix_line(uint8_t* const* dst, const uint8_t* const* src,
                                        uint32_t count, const void* params) {
-  constexpr uint32_t kGranule = Lanes::kGeneric ? 1 : 8;
-  const uint32_t whole = count - count % kGranule;
+  constexpr uint32_t kGranulePixels = Lanes::kGeneric ? 1 : 8;
+  const uint32_t whole = count - count % kGranulePixels;
   const auto p = *static_cast<const conv_matrix_params_t*>(params);
   map_pixels<Lanes, Sample, Sample>(dst, src, whole, [&](const auto& pixel) {
     const auto centred = by_component([&](unsigned c) { return pixel[c] - p.offset[c]; });
     return by_component([&](unsigned row) {
-      return kSlot == conv_slot::fixed ? fixed_row<Lanes, Sample>(centred, p, row)
+      return kMath == conv_math::fixed ? fixed_row<Lanes, Sample>(centred, p, row)
                                        : float_row<Lanes>(centred, p, row);
     });
   });
@@ -52,13 +52,13 @@ template <class Lanes, class Sample, conv_slot kSlot>
   const auto rest = [&](auto* lines) {
     return by_component([&](unsigned plane) { return lines[plane] + whole * sizeof(Sample); });
   };
-  kPlainMatrixKernels[matrix_kernel_index(sizeof(Sample) > 1, kSlot)](
+  kPlainMatrixKernels[matrix_kernel_index(sizeof(Sample) > 1, kMath)](
       rest(dst).data(), rest(src).data(), count - whole, params);
 }
 
 template <class Lanes>
 constexpr matrix_kernels_t matrix_kernels() {
-  using enum conv_slot;
+  using enum conv_math;
   return {conv_matrix_line<Lanes, uint8_t, fixed>, conv_matrix_line<Lanes, uint8_t, floating>,
           conv_matrix_line<Lanes, uint16_t, fixed>, conv_matrix_line<Lanes, uint16_t, floating>};
 }

@@ -3,6 +3,6 @@
 
 namespace dec_hevc_core {
 
-constinit const matrix_kernels_t kSse2MatrixKernels = matrix_kernels<vector_lanes_t>();
+constinit const matrix_kernels_t kSse2MatrixKernels = matrix_kernels<vector_lanes>();
 
 }  // namespace dec_hevc_core

@@ -50,8 +50,8 @@ void conv_scale_h(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
 }
 
 // The vector kernels add up in twice the samples' bits, which only odd sample positions exceed.
-const resample_kernel_table& best_table(const conv_filter_t& filter, unsigned depth,
-                                        conv_tiers_t tiers) {
+const resample_kernels_t& best_table(const conv_filter_t& filter, unsigned depth,
+                                     conv_tiers_t tiers) {
   for (const conv_phase_t& phase : filter.phases) {
     int gain = 0;
     for (const int weight : phase.weights) gain += std::max(weight, 0);
@@ -62,7 +62,7 @@ const resample_kernel_table& best_table(const conv_filter_t& filter, unsigned de
 
 }  // namespace
 
-const resample_kernel_table kResampleKernelsPlain = {
+const resample_kernels_t kResampleKernelsPlain = {
     {conv_scale_v<uint8_t>, conv_scale_v<uint16_t>},
     {conv_scale_v_doubled<uint8_t>, conv_scale_v_doubled<uint16_t>},
     {conv_scale_h<uint8_t>, conv_scale_h<uint16_t>},
@@ -89,7 +89,7 @@ conv_scale_h_params_t::conv_scale_h_params_t(conv_filter_t design, unsigned dept
       gathered(filter.phases.get_allocator()) {
   constexpr uint32_t kGathered = 8, kLongestRun = 64;  // outputs; the latter when bytes are doubled
   const bool words = depth > 8;
-  const resample_kernel_table& table = best_table(filter, depth, tiers);
+  const resample_kernels_t& table = best_table(filter, depth, tiers);
   if (&table == &kResampleKernelsPlain || in_count < kTaps || out_count < kGathered) return;
 
   end = out_count;

@@ -60,14 +60,13 @@ struct conv_scale_h_params_t {
   bool add_gathered_run(uint32_t x, unsigned sample_bytes);
 };
 
-struct resample_kernel_table {  // each of bytes, then of words
+struct resample_kernels_t {  // each of bytes, then of words
   conv_kernel_fn scale_v[2];
   conv_kernel_fn scale_v_doubled[2];
   conv_kernel_fn scale_h[2];           // for any filter
   conv_kernel_fn scale_h_shuffled[2];  // or null
   conv_kernel_fn scale_h_doubled[2];   // for one that doubles
 };
-extern const resample_kernel_table kResampleKernelsPlain, kResampleKernelsSse2,
-    kResampleKernelsAvx2;
+extern const resample_kernels_t kResampleKernelsPlain, kResampleKernelsSse2, kResampleKernelsAvx2;
 
 }  // namespace dec_hevc_core

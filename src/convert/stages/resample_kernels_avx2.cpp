@@ -2,6 +2,6 @@
 
 namespace dec_hevc_core {
 
-const resample_kernel_table kResampleKernelsAvx2 = kResampleKernels;
+const resample_kernels_t kResampleKernelsAvx2 = kResampleKernels;
 
 }  // namespace dec_hevc_core

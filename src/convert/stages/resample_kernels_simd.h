@@ -87,9 +87,9 @@ class tap_pairs {
 
 // A filter that doubles makes two outputs out of the same four inputs.
 template <class V>
-class doubling_c {
+class doubling_filter {
  public:
-  explicit doubling_c(const conv_filter_t& filter)
+  explicit doubling_filter(const conv_filter_t& filter)
       : math_(filter.shift, filter.levels),
         first_(filter.phases[1].weights),
         second_(filter.phases[0].weights) {}
@@ -108,7 +108,7 @@ class doubling_c {
 // The same in 16 bits, for samples of up to 10 and weights in 128ths, as chroma usually has. An
 // output is the sample next to it and a small change by all four. The two changes mirror each
 // other: they are half their sum, plus and minus half their difference.
-class short_doubling_c {
+class short_doubling_filter {
  public:
   static bool can_take(const conv_filter_t& filter) {
     const int16_t *const first = filter.phases[1].weights, *const second = filter.phases[0].weights;
@@ -123,7 +123,7 @@ class short_doubling_c {
            (change_by(filter, 0) + change_by(filter, 3)) % 2 == 0;
   }
 
-  explicit short_doubling_c(const conv_filter_t& filter)
+  explicit short_doubling_filter(const conv_filter_t& filter)
       : low_(splat<i16v>(filter.levels.low)), high_(splat<i16v>(filter.levels.high)) {
     const int a = change_by(filter, 0), b = change_by(filter, 1), c = change_by(filter, 2),
               d = change_by(filter, 3);
@@ -165,12 +165,12 @@ class short_doubling_c {
 // Calls `run` with a doubling that gives the exact results, the quickest one first.
 template <class Sample>
 void with_doubling(const conv_filter_t& filter, auto run) {
-  if (sizeof(Sample) == 2 && short_doubling_c::can_take(filter)) {
-    short_doubling_c doubling(filter);
+  if (sizeof(Sample) == 2 && short_doubling_filter::can_take(filter)) {
+    short_doubling_filter doubling(filter);
     run(doubling);
     if (doubling.was_exact()) return;
   }
-  doubling_c<vec<Sample>> doubling(filter);
+  doubling_filter<vec<Sample>> doubling(filter);
   run(doubling);
 }
 
@@ -279,7 +279,7 @@ constexpr conv_kernel_fn shuffled_kernel() {
   return nullptr;
 }
 
-constexpr resample_kernel_table kResampleKernels = {
+constexpr resample_kernels_t kResampleKernels = {
     {conv_scale_v<uint8_t>, conv_scale_v<uint16_t>},
     {conv_scale_v_doubled<uint8_t>, conv_scale_v_doubled<uint16_t>},
     {conv_scale_h_gathered<uint8_t>, conv_scale_h_gathered<uint16_t>},

@@ -2,6 +2,6 @@
 
 namespace dec_hevc_core {
 
-const resample_kernel_table kResampleKernelsSse2 = kResampleKernels;
+const resample_kernels_t kResampleKernelsSse2 = kResampleKernels;
 
 }  // namespace dec_hevc_core

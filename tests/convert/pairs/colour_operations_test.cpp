@@ -17,7 +17,7 @@ using enum conv_family;
 using pixel_t = std::array<double, 3>;  // Y, V, U or R, G, B or X, Y, Z
 using pixels_t = std::vector<pixel_t>;
 
-constexpr conv_slot kFixed = conv_slot::fixed, kFloating = conv_slot::floating;
+constexpr conv_math kFixed = conv_math::fixed, kFloating = conv_math::floating;
 
 size_t sample_bytes(const conv_format_info_t& format) {
   return has_floats(format.format) ? 4 : format.sample_bytes();
@@ -79,12 +79,13 @@ struct known_t {
   std::optional<pixel_t> by_vector_policy = {};  // where that differs
 };
 
-// With the luma weights 0.299 and 0.114. A line of 17 pixels is whole granules and one pixel more.
+// With the luma weights 0.299 and 0.114. Of a line of 17 pixels, all but the last go through
+// vectors.
 void expect_known(std::initializer_list<known_t> cases) {
   for (const known_t& known : cases) {
-    for (const conv_slot slot : {kFixed, kFloating}) {
-      if (!(known.how & (slot == kFixed ? in_fixed : in_floating))) continue;
-      conv_pair_setup_t setup = pair_setup(known.from, known.to, slot, !(known.how & limited),
+    for (const conv_math math : {kFixed, kFloating}) {
+      if (!(known.how & (math == kFixed ? in_fixed : in_floating))) continue;
+      conv_pair_setup_t setup = pair_setup(known.from, known.to, math, !(known.how & limited),
                                            colour_with_weights(0.299f, 0.114f));
       if (known.how & bright) setup.luminance = 100;
       for (const conv_tiers_t tiers : machine_tiers()) {
@@ -298,7 +299,7 @@ struct model_t {
 
   // In codes. Each rounding on the way costs half a code, and tables have steps of their own.
   double tolerance() const {
-    const bool fixed = setup.slot == kFixed,
+    const bool fixed = setup.math == kFixed,
                tables = setup.in.family == xyz || setup.out.family == xyz;
     double codes = has_floats(setup.out.format) && !fixed ? 0.001 : 0.52;
     if (setup.out.format == R555 || setup.out.format == R565) codes += 7;
@@ -342,8 +343,8 @@ void expect_formulas(const conv_pair_setup_t& setup) {
 TEST(ColourFormulas, HoldForAllPairsInBothSlots) {
   for (const conv_pair_t& pair : all_pairs()) {
     if (conv_format_info(pair.from).family == conv_format_info(pair.to).family) continue;
-    for (const conv_slot slot : {kFixed, kFloating}) {
-      conv_pair_setup_t setup = pair_setup(pair.from, pair.to, slot);
+    for (const conv_math math : {kFixed, kFloating}) {
+      conv_pair_setup_t setup = pair_setup(pair.from, pair.to, math);
       expect_formulas(setup);
       setup.source = setup.destination = named_colour(conv_matrix::bt601, conv_primaries::bt470bg);
       setup.gamma22 = true;

@@ -30,16 +30,16 @@ inline bool has_floats(conv_format_id format) {
 }
 
 inline conv_pair_setup_t pair_setup(conv_format_id from, conv_format_id to,
-                                    conv_slot slot = conv_slot::fixed, bool full_range = true,
+                                    conv_math math = conv_math::fixed, bool full_range = true,
                                     const conv_colour_t& colour = named_colour()) {
   return {conv_format_info(from, full_range), conv_format_info(to, full_range), colour, colour,
-          slot};
+          math};
 }
 
 inline std::string describe(const conv_pair_setup_t& setup) {
   return "format " + std::to_string(int(setup.in.format)) + " to " +
          std::to_string(int(setup.out.format)) +
-         (setup.slot == conv_slot::fixed ? ", fixed" : ", floating") +
+         (setup.math == conv_math::fixed ? ", fixed" : ", floating") +
          (setup.out.full_range ? "" : ", limited");
 }
 

@@ -1,4 +1,4 @@
-// The vector kernels of all pairs against the plain ones with the vector policy.
+// The vector kernels of all pairs against the plain ones that round as they do.
 
 #include "convert/pairs/pair_bench.h"
 #include "convert/pairs/pair_kernels_plain.h"
@@ -11,7 +11,7 @@ using enum conv_format_id;
 
 void plain_twin(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
                 const void* params) {
-  static constexpr pair_steps_t kSteps = plain_steps<conv_policy::vector>();
+  static constexpr pair_steps_t kSteps = plain_steps<conv_rounding::vector>();
   run_pair(kSteps, dst, src, count, params);
 }
 
@@ -50,10 +50,10 @@ TEST_F(PairKernels, EqualTheirPlainTwins) {
   for (const conv_pair_t& pair : all_pairs()) {
     if (pair.is_copy) continue;
     const conv_format_info_t from = conv_format_info(pair.from);
-    for (const conv_slot slot : {conv_slot::fixed, conv_slot::floating}) {
-      if (slot == conv_slot::floating && !changes_colour(pair)) continue;
-      expect_twins(pair_setup(pair.from, pair.to, slot), from.interleaved() ? 8 : from.depth);
-      expect_twins(pair_setup(pair.from, pair.to, slot, false, bt2020), 16, 1000);
+    for (const conv_math math : {conv_math::fixed, conv_math::floating}) {
+      if (math == conv_math::floating && !changes_colour(pair)) continue;
+      expect_twins(pair_setup(pair.from, pair.to, math), from.interleaved() ? 8 : from.depth);
+      expect_twins(pair_setup(pair.from, pair.to, math, false, bt2020), 16, 1000);
     }
   }
 }
@@ -64,9 +64,9 @@ TEST_F(PairKernels, EqualThemWithWildParametersToo) {
       {I444, PXY8}, {PXY8, I444}, {PXY8, R24P}, {PXY8, Y32F}, {R48P, PXY16}, {PXY16, X416}};
   constexpr float kLuminances[] = {0, -5, 1e-30f, 1e30f, INFINITY, NAN, 48};
   for (const auto& [from, to] : kPairs) {
-    for (const conv_slot slot : {conv_slot::fixed, conv_slot::floating}) {
+    for (const conv_math math : {conv_math::fixed, conv_math::floating}) {
       for (unsigned i = 0; const conv_colour_t& colour : wild_colours()) {
-        conv_pair_setup_t setup = pair_setup(from, to, slot, true, colour);
+        conv_pair_setup_t setup = pair_setup(from, to, math, true, colour);
         setup.luminance = kLuminances[i++ % std::size(kLuminances)];
         for (conv_colour_t* tame : {&setup.source, &setup.destination}) {
           setup.source = setup.destination = colour;

@@ -20,7 +20,7 @@ conv_matrix_params_t matrix_params(conv_format_id id, bool full_range, const con
   return conv_matrix_params_t({format, format.family, from, to});
 }
 
-// Within a whole granule.
+// One of the eight pixels that a vector kernel takes at the least.
 template <class Sample>
 pixel_t convert_pixel(conv_kernel_fn kernel, const conv_matrix_params_t& params, pixel_t pixel) {
   std::array<std::array<Sample, 9>, 3> in, out;
@@ -53,13 +53,13 @@ TEST(ColourMatrix, FollowsTheFormulasInDoublePrecision) {
   for (const auto& c : kCases) {
     const conv_matrix_params_t params = matrix_params(c.format, c.full_range, c.from, c.to);
     const unsigned depth = conv_format_info(c.format).depth;
-    for (const conv_slot slot : {conv_slot::fixed, conv_slot::floating}) {
+    for (const conv_math math : {conv_math::fixed, conv_math::floating}) {
       for (const conv_tiers_t tiers : machine_tiers()) {
-        const conv_kernel_fn kernel = select_matrix_kernel(depth, slot, tiers);
+        const conv_kernel_fn kernel = select_matrix_kernel(depth, math, tiers);
         const pixel_t result = depth > 8 ? convert_pixel<uint16_t>(kernel, params, c.in)
                                          : convert_pixel<uint8_t>(kernel, params, c.in);
         // In fixed point each of the three terms is rounded.
-        const double tolerance = c.from == c.to ? 0 : slot == conv_slot::fixed ? 1.5 : 0.52;
+        const double tolerance = c.from == c.to ? 0 : math == conv_math::fixed ? 1.5 : 0.52;
         for (unsigned plane = 0; plane < 3; ++plane) {
           EXPECT_NEAR(result[plane], c.out[plane], tolerance) << "case " << &c - kCases;
         }
@@ -69,7 +69,7 @@ TEST(ColourMatrix, FollowsTheFormulasInDoublePrecision) {
 }
 
 TEST(ColourMatrixKernels, EqualTheirPlainTwins) {
-  constexpr matrix_kernels_t kTwins = matrix_kernels<one_lane_t<conv_policy::vector>>();
+  constexpr matrix_kernels_t kTwins = matrix_kernels<one_lane<conv_rounding::vector>>();
   std::vector<std::pair<conv_colour_t, conv_colour_t>> changes = {{kBt601, kBt709},
                                                                   {kBt2020, kBt709}};
   for (const conv_colour_t& wild : wild_colours()) {
@@ -82,18 +82,18 @@ TEST(ColourMatrixKernels, EqualTheirPlainTwins) {
       const size_t bytes = format.line_bytes(0, count);
       return line_sizes_t{bytes, bytes, bytes};
     };
-    for (const conv_slot slot : {conv_slot::fixed, conv_slot::floating}) {
+    for (const conv_math math : {conv_math::fixed, conv_math::floating}) {
       // In fixed point there is only one policy.
-      const conv_kernel_fn twin = slot == conv_slot::fixed
-                                      ? select_matrix_kernel(format.depth, slot, {})
-                                      : kTwins[matrix_kernel_index(format.depth > 8, slot)];
+      const conv_kernel_fn twin = math == conv_math::fixed
+                                      ? select_matrix_kernel(format.depth, math, {})
+                                      : kTwins[matrix_kernel_index(format.depth > 8, math)];
       for (unsigned i = 0; i < changes.size(); ++i) {
         const auto params = matrix_params(id, i % 2, changes[i].first, changes[i].second);
         for (const conv_tiers_t tiers : vector_tiers()) {
           EXPECT_TRUE(
-              bench.agree({twin, select_matrix_kernel(format.depth, slot, tiers), &params, sizes,
+              bench.agree({twin, select_matrix_kernel(format.depth, math, tiers), &params, sizes,
                            sizes, i == 0 ? format.depth : 8 * format.sample_bytes()}))
-              << "format " << int(id) << ", slot " << int(slot) << ", change " << i;
+              << "format " << int(id) << ", math " << int(math) << ", change " << i;
         }
       }
     }

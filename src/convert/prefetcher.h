@@ -14,7 +14,7 @@
 namespace dec_hevc_core {
 
 // Of one image.
-class conv_lookahead_t {
+class conv_prefetcher_t {
  public:
   // A line is fetched in so many steps.
   void start(const conv_image_desc_t& image, size_t steps) {
