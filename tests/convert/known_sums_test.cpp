@@ -18,8 +18,10 @@ struct KnownSum {
   std::string md5;
 };
 
+constexpr char kTable[] = KQ_TEST_STREAMS "/converted.tsv";
+
 std::map<std::string, std::vector<KnownSum>> known_sums() {
-  std::istringstream table(read_file(KQ_TEST_STREAMS "/converted.tsv"));
+  std::istringstream table(read_file(kTable));
   std::map<std::string, std::vector<KnownSum>> by_stream;
   std::string stream;
   std::getline(table, stream);
@@ -87,7 +89,10 @@ TEST_P(KnownSums, MatchOnOneThreadAndOnEight) {
       host.end();
     }
   }
-  EXPECT_EQ(checked, 2 * 292u);
+  const std::string table = read_file(kTable);
+  const size_t rows = std::ranges::count(table, '\n') - 1;
+  EXPECT_GT(rows, 0u);
+  EXPECT_EQ(checked, 2 * rows) << "a row wasn't read, or a stream gave no picture";
 }
 
 INSTANTIATE_TEST_SUITE_P(Levels, KnownSums, all_levels(), testing::PrintToStringParamName());

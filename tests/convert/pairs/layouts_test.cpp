@@ -31,14 +31,56 @@ lines_t as_planes(const samples_t& samples, const conv_format_info_t& format) {
   return planes;
 }
 
-TEST(PairList, HasItsPairsAndMarks) {
-  const std::vector<conv_pair_t> pairs = all_pairs();
-  EXPECT_EQ(pairs.size(), 260u);
-  EXPECT_EQ(std::ranges::count_if(pairs, &conv_pair_t::float_required), 33);
-  EXPECT_EQ(std::ranges::count_if(pairs, &conv_pair_t::is_copy), 3);
-  EXPECT_TRUE(find_pair(P016, P010)->is_copy);
-  EXPECT_FALSE(find_pair(P010, P016));
+// The planner counts on these pairs.
+TEST(PairList, LeadsEachFormatToItsPlanarKinAndBack) {
+  for (unsigned id = 0; id < kFormatCount; ++id) {
+    const auto format = static_cast<conv_format_id>(id);
+    if (!is_format(format) || !conv_format_info(format).interleaved()) continue;
+    const conv_format_id planar = conv_format_id_of(conv_format_info(format));
+    EXPECT_TRUE(find_pair(format, planar)) << "format " << id;
+    EXPECT_TRUE(find_pair(planar, format)) << "format " << id;
+  }
+  // With a pair more or less, colours change elsewhere, and many results with them.
+  EXPECT_EQ(all_pairs().size(), 260u);
   EXPECT_FALSE(find_pair(I420, BGRA));
+}
+
+TEST(PairList, MarksThePairsThatNeedFloatingPoint) {
+  for (const conv_pair_t& pair : all_pairs()) {
+    const conv_format_info_t from = conv_format_info(pair.from), to = conv_format_info(pair.to);
+    const auto joins = [&](conv_family a, conv_family b) {
+      return (from.family == a && to.family == b) || (from.family == b && to.family == a);
+    };
+    const bool deep_xyz = from.depth > 8 && joins(conv_family::yuv, conv_family::xyz);
+    const bool float_rgb =
+        (pair.from == B32F || pair.to == B32F) && joins(conv_family::yuv, conv_family::rgb);
+    const bool xyz_to_rgb = from.family == conv_family::xyz && to.family == conv_family::rgb;
+    EXPECT_EQ(pair.float_required, deep_xyz || float_rgb || xyz_to_rgb)
+        << describe(pair_setup(pair.from, pair.to));
+  }
+}
+
+// The same bytes then mean the same samples, but for low bits that the less deep format lacks.
+TEST(PairList, CopiesOnlyBetweenFormatsThatAreAlikeInMemory) {
+  constexpr uint32_t kWidth = 4;
+  line_t bytes(8 * kWidth);
+  std::ranges::generate(bytes, [next = 0x35]() mutable { return next += 0x4d; });
+  const auto ten_bits = [&](conv_format_id format) {
+    const conv_format_info_t planar = conv_format_info(conv_format_id_of(conv_format_info(format)));
+    std::vector<int> samples;
+    for (const line_t& line :
+         convert_lines(pair_setup(format, planar.format), {bytes, bytes}, kWidth)) {
+      for (size_t i = 0; i + 1 < line.size(); i += 2) {
+        samples.push_back((line[i] | line[i + 1] << 8) >> std::max(planar.depth - 10, 0));
+      }
+    }
+    return samples;
+  };
+  EXPECT_TRUE(find_pair(P016, P010)->is_copy);
+  for (const conv_pair_t& pair : all_pairs()) {
+    if (!pair.is_copy) continue;
+    EXPECT_EQ(ten_bits(pair.from), ten_bits(pair.to)) << describe(pair_setup(pair.from, pair.to));
+  }
 }
 
 struct group_t {
