@@ -47,7 +47,7 @@ class conv_band_t {
   const conv_image_desc_t* destination_ = nullptr;
   const conv_image_desc_t* source_ = nullptr;
   std::array<uint32_t, 3> tops_{}, bottoms_{};  // by plane, in its rows
-  // Only where planes meet, as they do in the long chains: short ones are slower with it.
+  // Only where planes meet, as they do in the long chains: short ones are slower with them.
   conv_prefetcher_t destination_prefetcher_, source_prefetcher_;
 };
 

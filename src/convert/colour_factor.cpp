@@ -7,6 +7,8 @@
 
 namespace dec_hevc_core {
 
+// A coefficient has `bits` behind the point. A sample that is shifted `left` and multiplied by it
+// has left + bits there, and the product's high word has a word less: those are the `right` ones.
 void conv_fix_factors(std::initializer_list<conv_factor_t*> factors, unsigned depth,
                       conv_headroom_t headroom) {
   const int word = depth > 8 ? 32 : 16;

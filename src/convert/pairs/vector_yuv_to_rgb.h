@@ -1,6 +1,6 @@
 #pragma once
 // YUV to RGB in fixed point, which most pictures go through, with as few bits for each pixel as
-// give the exact results.
+// give the results of fixed_rgb (yuv_and_rgb.h).
 
 #include <array>
 

@@ -3,7 +3,7 @@
 // `float` ones with its value. Floats are added in the order in which they are written. `Sample` is
 // a byte or a word, as the planes have it.
 //
-// vector_yuv_to_rgb.h has quicker forms of fixed_rgb, which give the same.
+// vector_yuv_to_rgb.h has quicker forms of fixed_rgb.
 
 #include "convert/pairs/codes_and_floats.h"
 

@@ -38,7 +38,7 @@ Ints float_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p
 template <class Lanes, class Sample, conv_math kMath>
 [[gnu::flatten]] void conv_matrix_line(uint8_t* const* dst, const uint8_t* const* src,
                                        uint32_t count, const void* params) {
-  constexpr uint32_t kGranulePixels = Lanes::kGeneric ? 1 : 8;
+  constexpr uint32_t kGranulePixels = Lanes::kGeneric ? 1 : 8;  // see conv_rounding
   const uint32_t whole = count - count % kGranulePixels;
   const auto p = *static_cast<const conv_matrix_params_t*>(params);
   map_pixels<Lanes, Sample, Sample>(dst, src, whole, [&](const auto& pixel) {
