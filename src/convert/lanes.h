@@ -69,6 +69,12 @@ Ints round_terms(Ints sum, const conv_factor_t& factor) {
   return (sum + (1 << (factor.right - 1))) >> factor.right;
 }
 
+// The sum of one term.
+template <class Lanes, class Sample>
+typename Lanes::ints fixed_product(typename Lanes::ints value, const conv_factor_t& factor) {
+  return round_terms(fixed_term<Lanes, Sample>(value, factor), factor);
+}
+
 template <class T, class Function>
 auto each_component(const std::array<T, 3>& pixel, Function function) {
   return std::array{function(pixel[0]), function(pixel[1]), function(pixel[2])};

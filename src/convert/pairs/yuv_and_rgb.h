@@ -19,13 +19,11 @@ codes_t<Lanes> fixed_rgb(const codes_t<Lanes>& yuv, const pair_factors_t& p) {
     return sizeof(Sample) > 1 ? Lanes::clamp(c - p.chroma_zero, INT16_MIN, INT16_MAX)
                               : c - p.chroma_zero;
   };
-  const auto term = [](ints value, const conv_factor_t& factor) {
-    return fixed_term<Lanes, Sample>(value, factor);
-  };
   const ints v = centred(yuv[1]), u = centred(yuv[2]);
-  const codes_t<Lanes> differences = {round_terms(term(v, f.rv), f.rv),
-                                      round_terms(term(u, f.gu) + term(v, f.gv), f.gu),
-                                      round_terms(term(u, f.bu), f.bu)};
+  const ints green = fixed_term<Lanes, Sample>(u, f.gu) + fixed_term<Lanes, Sample>(v, f.gv);
+  const codes_t<Lanes> differences = {fixed_product<Lanes, Sample>(v, f.rv),
+                                      round_terms(green, f.gu),
+                                      fixed_product<Lanes, Sample>(u, f.bu)};
   return each_component(differences,
                         [&](ints d) { return Lanes::clamp(yuv[0] + d, f.low, f.high); });
 }
@@ -49,16 +47,15 @@ template <class Lanes, class Sample>
 codes_t<Lanes> fixed_yuv(const codes_t<Lanes>& rgb, const pair_factors_t& p) {
   using ints = typename Lanes::ints;
   const conv_rgb_yuv_params_t& f = p.rgb_yuv;
-  const auto term = [](ints value, const conv_factor_t& factor) {
-    return fixed_term<Lanes, Sample>(value, factor);
-  };
-  const auto [r, g, b] = rgb;
-  const ints y = round_terms(term(r, f.y[0]) + term(g, f.y[1]) + term(b, f.y[2]), f.y[0]);
+  const codes_t<Lanes> shares =
+      by_component([&](unsigned c) { return fixed_term<Lanes, Sample>(rgb[c], f.y[c]); });
+  const ints y = round_terms(shares[0] + shares[1] + shares[2], f.y[0]);
   const auto chroma = [&](ints c, const conv_factor_t& scale) {
-    return Lanes::clamp(round_terms(term(c - y, scale), scale) + p.chroma_zero, f.low,
+    return Lanes::clamp(fixed_product<Lanes, Sample>(c - y, scale) + p.chroma_zero, f.low,
                         f.chroma_high);
   };
-  return {Lanes::clamp(y, f.low, f.luma_high), chroma(r, f.cr_scale), chroma(b, f.cb_scale)};
+  return {Lanes::clamp(y, f.low, f.luma_high), chroma(rgb[0], f.cr_scale),
+          chroma(rgb[2], f.cb_scale)};
 }
 
 // Neither rounded nor limited, on the scale of the RGB, and with 0 as the zero of chroma.

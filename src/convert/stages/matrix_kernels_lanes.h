@@ -18,9 +18,8 @@ constexpr unsigned matrix_kernel_index(bool words, conv_math math) {
 // Each term is rounded by itself.
 template <class Lanes, class Sample, class Ints = typename Lanes::ints>
 Ints fixed_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p, unsigned row) {
-  const auto terms = by_component([&](unsigned c) {
-    return round_terms(fixed_term<Lanes, Sample>(centred[c], p.matrix[row][c]), p.matrix[row][c]);
-  });
+  const auto terms = by_component(
+      [&](unsigned c) { return fixed_product<Lanes, Sample>(centred[c], p.matrix[row][c]); });
   return Lanes::clamp(terms[0] + terms[1] + terms[2] + p.offset[row], p.clip_lo[row],
                       p.clip_hi[row]);
 }
