@@ -161,8 +161,8 @@ enum {
 };
 
 /* Seeking. After CTRL_DISCARD the host feeds from any place, best from an IRAP picture (IDR, CRA or
- * BLA). Pictures are skipped until an IRAP picture comes, a recovery point SEI message, or 250
- * pictures have been skipped in a row. In the last two cases pictures are decoded with what
+ * BLA). Pictures that need earlier ones are skipped until an IRAP picture comes, a recovery point
+ * SEI message, or 250 pictures are through. In the last two cases pictures are decoded with what
  * references there are, and carry their error mark while some are missing.
  *
  * User data. The host queues an item before it feeds the first byte of a picture, and gets it back,

@@ -4,6 +4,7 @@
 
 #include "api/decoder_interface.h"
 #include "api/nal_extractor.h"
+#include "api/recovery_points.h"
 #include "api/user_data.h"
 #include "picture/dpb.h"
 #include "pipeline/queue.h"
@@ -86,15 +87,18 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   nal_header_t nal_header_ = {};
   slice_segment_header_t header_ = {};
 
-  picture_c* current_ = nullptr;    // its slices are being parsed
-  picture_c* next_ = nullptr;       // takes what comes before its first slice; null without memory
-  bool next_is_first_ = true;       // after a start, a flush or an end of sequence
-  bool picture_lost_ = false;       // the latest access unit's: its first segment wasn't taken
-  bool sequence_lost_ = false;      // nor was the picture that should have started the sequence
-  bool after_discard_ = false;      // and before the next IRAP picture: references are missing
+  picture_c* current_ = nullptr;  // its slices are being parsed
+  picture_c* next_ = nullptr;     // takes what comes before its first slice; null without memory
+  bool next_is_first_ = true;     // after a start, a flush or an end of sequence
+  bool picture_lost_ = false;     // the latest access unit's: its first segment wasn't taken
+  bool sequence_lost_ = false;    // nor was the picture that should have started the sequence
+  // After a discard references are missing, and pictures that need them are skipped: so many more
+  // at the most, if neither an IRAP picture nor a recovery point comes.
+  unsigned skips_left_ = 0;
+  recovery_points_t recovery_points_;
   bool has_handed_over_ = false;    // a picture, since the last reset
   uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
-  uint32_t decode_counter_ = 0;
+  int64_t decode_counter_ = 1;
   uint32_t skip_counter_ = 0;  // pictures handed over, for KQ_SKIP_BY_INTERVAL
 
   struct {

@@ -17,6 +17,9 @@ bool several_pictures_at_once(const decoder_settings_t& settings) {
          settings.threading_mode != KQ_THREADING_ONE_PICTURE;
 }
 
+// By then an ordinary stream has had an IRAP picture.
+constexpr unsigned kMostSkippedAfterDiscard = 250;
+
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == KQ_FILTER_ON || (mode == KQ_FILTER_REFERENCES && !picture.info.non_reference);
@@ -65,7 +68,10 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
                                                  pps_store_, context, active) &&
                       reader.byte_position() < reader.size();
   // What a refused segment leaves out of a picture is found when that is decoded.
-  if (!usable) stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
+  if (!usable) {
+    if (!header_.rps_in_force) header_.rps_in_force = &header_.rps;
+    stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
+  }
   stop_ = callbacks_.slice_header(header_) != 0;
 
   if (header_.first_slice_segment_in_pic_flag) {
@@ -130,6 +136,8 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
   // Otherwise their own IRAP picture never arrived.
   if (is_radl(type) && trailing_pictures_ > 1) sequence_lost_ = true;
+  // So it is with trailing ones when order counts come again.
+  if (dpb_.has_order_count(picture.PicOrderCntVal, picture.decode_number)) sequence_lost_ = true;
   if (starts_sequence()) {
     const bool outputs_prior = type != kNalCra && !header_.no_output_of_prior_pics_flag;
     picture.set_state(kPictureNoRaslOutput |
@@ -146,13 +154,16 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
   if (predecessor) finish_picture(&picture);
+  if (next_is_first_ || picture.has_state(kPictureNoRaslOutput)) recovery_points_.clear();
+  const bool recovers = recovery_points_.start_picture(picture);
+  skips_left_ = recovers || skips_left_ == 0 ? 0 : skips_left_ - 1;
   dpb_.apply_rps(picture, header_);
   make_next_current();
   if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
   trailing_pictures_ += type < kNalRadlN;
   next_is_first_ = sequence_lost_ = false;
   if (is_irap(type)) {
-    last_irap_.after_discard = std::exchange(after_discard_, false);
+    last_irap_.after_discard = std::exchange(skips_left_, 0) != 0;
     last_irap_.no_rasl_output = picture.has_state(kPictureNoRaslOutput);
     last_irap_.PicOrderCntVal = picture.PicOrderCntVal;
   }
@@ -178,11 +189,17 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
     stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
     return;
   }
-  if (!dpb_.build_ref_pic_lists(*segment)) {
+  const int64_t lost_at = dpb_.build_ref_pic_lists(*segment);
+  if (lost_at != kNoDamage) {
     // It is no damage when decoding has started behind the references.
-    const bool is_sound = after_discard_ || is_dropped_rasl(*current_) ||
+    const bool is_sound = skips_left_ != 0 || is_dropped_rasl(*current_) ||
                           (last_irap_.after_discard && is_rasl(nal_header_.nal_unit_type));
-    current_->set_state(is_sound ? kPictureNotDecoded : kPictureError);
+    current_->set_state(kPictureLacksReferences);
+    if (is_sound) {
+      current_->set_state(kPictureNotDecoded);
+    } else {
+      current_->damaged_at = std::max(current_->damaged_at, lost_at);
+    }
   }
   current_->info.slice_segment[current_->info.num_slice_segments++] = &segment->header;
 }
@@ -203,7 +220,9 @@ void decoder_c::finish_picture(const picture_c* successor) {
     picture.output_rule.takes_a_place =
         !picture.has_state(kPictureNotOutput) && !is_dropped_rasl(picture);
     if (!is_decoded(picture)) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
-    dpb_.mark_reference(picture);
+    // Those that a discard lets skip are missing references in their turn.
+    const bool is_missing = skips_left_ != 0 && picture.has_state(kPictureLacksReferences);
+    if (!is_missing) dpb_.mark_reference(picture);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
@@ -251,6 +270,7 @@ bool decoder_c::is_decoded(const picture_c& picture) const {
 // the others.
 void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
+  if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
   picture.info.not_output = picture.has_state(kPictureNotOutput);
   picture.info.decoding_error = picture.has_state(kPictureError);
   finished_in_call_ = has_handed_over_ = true;
@@ -305,12 +325,19 @@ void decoder_c::update_engine(const sps_t& sps) {
 }
 
 void decoder_c::picture_finished(picture_c& picture) {
+  // Missing references have their number already.
+  if (picture.has_state(kPictureDataDamaged | kPictureOutOfMemory) ||
+      (picture.has_state(kPictureError) && picture.damaged_at < picture.refreshed_at)) {
+    picture.damaged_at = picture.decode_number;
+  }
   // What is predicted from damaged samples is damaged.
-  for (unsigned i = 0; i < picture.held_count && !picture.has_state(kPictureError); ++i) {
-    if (picture.held[i]->has_state(kPictureError) && picture.predicts_from(*picture.held[i])) {
-      picture.set_state(kPictureError);
+  for (unsigned i = 0; i < picture.held_count; ++i) {
+    const picture_c& reference = *picture.held[i];
+    if (reference.damaged_at > picture.damaged_at && picture.predicts_from(reference)) {
+      picture.damaged_at = reference.damaged_at;
     }
   }
+  if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
   picture.info.decoding_error = picture.has_state(kPictureError);
   picture.progress.finish();
   if (picture.has_state(kPictureDataDamaged)) callbacks_.error(KQ_ERROR_DECODING);
@@ -394,7 +421,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   report_memory_failure(state_word);
   if (discard) {
     dpb_.drop_all();
-    after_discard_ = true;
+    skips_left_ = kMostSkippedAfterDiscard + 1;
     return false;
   }
   dpb_.bump_all(settings_.output_order);
@@ -414,11 +441,11 @@ void decoder_c::reset() {
   drop_current();
   uint32_t state_word = 0;
   flush(true, state_word);
-  after_discard_ = false;
+  skips_left_ = 0;
   allocator_.destroy(engine_);
   engine_ = nullptr;
   dpb_.clear();
-  decode_counter_ = 0;
+  decode_counter_ = 1;
   position_ = nal_position_ = 0;
   last_irap_ = {};
   header_ = {};

@@ -26,7 +26,7 @@ bool same_geometry(const sps_t& a, const sps_t& b) {
 
 bool for_output(const picture_c& picture) { return picture.output_rule.takes_a_place; }
 
-constexpr uint32_t kStillReference = 0xFFFFFFFF;
+constexpr int64_t kStillReference = INT64_MAX;
 
 }  // namespace
 
@@ -52,7 +52,7 @@ void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictur
   if (std::exchange(needed_size_, needed) != needed) set_pool_size(std::max(pool_size_, needed));
 }
 
-picture_c* dpb_c::get_free_picture(uint32_t decode_number, bool grow) {
+picture_c* dpb_c::get_free_picture(int64_t decode_number, bool grow) {
   const std::lock_guard guard(lock_);
   const auto is_free = [](const picture_c* picture) {
     return !picture || picture->reference_count.load(std::memory_order_acquire) == 0;
@@ -81,19 +81,29 @@ void dpb_c::mark_reference(picture_c& picture) {
   references_.push(&picture);
 }
 
+bool dpb_c::has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const {
+  for (unsigned i = 0; i < references_.size(); ++i) {
+    if (references_[i]->PicOrderCntVal == PicOrderCntVal &&
+        references_[i]->decode_number + 1 < decode_number) {
+      return true;
+    }
+  }
+  return false;
+}
+
 void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) {
-  picture_c* before[kMaxRefIdx];
-  picture_c* after[kMaxRefIdx];
-  picture_c* long_term[kMaxRefIdx];
+  candidate_t before[kMaxRefIdx], after[kMaxRefIdx], long_term[kMaxRefIdx];
   unsigned num_before = 0, num_after = 0, num_long_term = 0;
   bool kept[kMaxPictures] = {};
-  candidates_.incomplete = false;
+  missing_t missing[kMaxRefIdx];
+  unsigned missing_count = 0;
+  candidates_.lost_at = kNoDamage;
 
   const st_rps_t& rps = *header.rps_in_force;
-  const bool keeps_none = current.has_state(kPictureNoRaslOutput);
-  const int count = keeps_none ? 0 : std::min<int>(rps.NumDeltaPocs, kMaxRefIdx);
+  const int count = std::min<int>(rps.NumDeltaPocs, kMaxRefIdx);
   const int short_term = rps.NumNegativePics + rps.NumPositivePics;
   const uint32_t lsb_mask = (1u << current.sps->log2_max_pic_order_cnt_lsb) - 1;
+  const bool keeps_none = current.has_state(kPictureNoRaslOutput);
   // Short-term entries first; the long-term ones stand behind them in reverse order.
   for (int k = 0; k < count; ++k) {
     const int i = k < short_term ? k : count - 1 - (k - short_term);
@@ -101,37 +111,49 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
     const uint32_t mask = is_long_term && !rps.msb_present[i] ? lsb_mask : ~0u;
     const uint32_t target =
         static_cast<uint32_t>(current.PicOrderCntVal) + static_cast<uint32_t>(rps.DeltaPoc[i]);
-    int found = static_cast<int>(references_.size()) - 1;
-    while (found >= 0 &&
-           ((static_cast<uint32_t>(references_[found]->PicOrderCntVal) ^ target) & mask) != 0) {
+    const auto is_target = [&](uint32_t order_count) {
+      return ((order_count ^ target) & mask) == 0;
+    };
+    int found = keeps_none ? -1 : static_cast<int>(references_.size()) - 1;
+    while (found >= 0 && !is_target(static_cast<uint32_t>(references_[found]->PicOrderCntVal))) {
       --found;
     }
-    if (found < 0) {
-      if (rps.used_by_curr_pic[i]) candidates_.incomplete = true;
-      continue;
-    }
-    kept[found] = true;
-    if (!rps.used_by_curr_pic[i]) continue;
-    picture_c* const picture = references_[found];
-    if (is_long_term) {
-      long_term[num_long_term++] = picture;
-    } else if (rps.DeltaPoc[i] < 0) {
-      before[num_before++] = picture;
+    candidate_t candidate = {nullptr, static_cast<int32_t>(target), is_long_term};
+    if (found >= 0) {
+      kept[found] = true;
+      candidate.picture = references_[found];
+      candidate.PicOrderCntVal = candidate.picture->PicOrderCntVal;
     } else {
-      after[num_after++] = picture;
+      const missing_t* const known =
+          std::find_if(missing_, missing_ + missing_count_,
+                       [&](const missing_t& entry) { return is_target(entry.PicOrderCntVal); });
+      const int64_t lost_at =
+          known != missing_ + missing_count_ ? known->lost_at : current.decode_number - 1;
+      missing[missing_count++] = {target, lost_at};
+      if (rps.used_by_curr_pic[i]) candidates_.lost_at = std::max(candidates_.lost_at, lost_at);
+    }
+    if (!rps.used_by_curr_pic[i]) continue;
+    if (is_long_term) {
+      long_term[num_long_term++] = candidate;
+    } else if (rps.DeltaPoc[i] < 0) {
+      before[num_before++] = candidate;
+    } else {
+      after[num_after++] = candidate;
     }
   }
+  missing_count_ = missing_count;
+  std::copy_n(missing, missing_count, missing_);
 
   candidates_.count = num_before + num_after + num_long_term;
   for (unsigned list = 0; list < 2; ++list) {
-    picture_c** out = candidates_.picture[list];
+    candidate_t* out = candidates_.list[list];
     out = list == 0 ? std::copy_n(before, num_before, out) : std::copy_n(after, num_after, out);
     out = list == 0 ? std::copy_n(after, num_after, out) : std::copy_n(before, num_before, out);
     std::copy_n(long_term, num_long_term, out);
-    std::fill_n(candidates_.long_term[list], num_before + num_after, uint8_t{0});
-    std::fill_n(candidates_.long_term[list] + num_before + num_after, num_long_term, uint8_t{1});
   }
-  current.hold_references({candidates_.picture[0], candidates_.count});
+  for (unsigned i = 0; i < candidates_.count; ++i) {
+    if (picture_c* const picture = candidates_.list[0][i].picture) current.hold_reference(*picture);
+  }
 
   for (unsigned i = references_.size(); i-- > 0;) {
     if (kept[i]) continue;
@@ -141,31 +163,44 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
   }
 }
 
-bool dpb_c::build_ref_pic_lists(Segment& segment) const {
+int64_t dpb_c::build_ref_pic_lists(Segment& segment) const {
   const slice_segment_header_t& header = segment.header;
-  if (segment.is_intra()) return true;
-  bool complete = !candidates_.incomplete;
+  if (segment.is_intra()) return kNoDamage;
+  const picture_c& current = *segment.picture;
+  int64_t lost_at = candidates_.lost_at;
   segment.num_ref_idx[0] = header.num_ref_idx_l0_active;
   segment.num_ref_idx[1] = segment.is_b() ? header.num_ref_idx_l1_active : 0;
+  const auto is_usable = [&](const candidate_t& candidate) {
+    return candidate.picture && same_geometry(*candidate.picture->sps, *current.sps);
+  };
   for (unsigned list = 0; list < 2; ++list) {
     const bool modified = list == 0 ? header.ref_pic_list_modification_flag_l0
                                     : header.ref_pic_list_modification_flag_l1;
     const uint8_t* const entries = list == 0 ? header.list_entry_l0 : header.list_entry_l1;
+    const candidate_t* const first = candidates_.list[list];
+    const candidate_t* const end = first + candidates_.count;
     for (unsigned i = 0; i < segment.num_ref_idx[list]; ++i) {
       const unsigned from = modified ? entries[i] : candidates_.count ? i % candidates_.count : 0;
-      picture_c* const picture =
-          from < candidates_.count ? candidates_.picture[list][from] : nullptr;
-      if (!picture || !same_geometry(*picture->sps, *segment.picture->sps)) {
-        complete = false;
+      if (from >= candidates_.count) {
+        lost_at = current.decode_number;
         continue;
       }
-      segment.RefPicList[list][i] = picture;
-      segment.ref_poc[list][i] = picture->PicOrderCntVal;
-      segment.ref_is_long_term[list][i] = candidates_.long_term[list][from];
+      const candidate_t* entry = first + from;
+      if (entry->picture && !is_usable(*entry)) lost_at = current.decode_number;
+      // Another picture is a better guess than none. But where a refresh promises that a missing
+      // one isn't needed, nothing may hide its use.
+      if (!is_usable(*entry) && lost_at >= current.refreshed_at) {
+        const candidate_t* const other = std::find_if(first, end, is_usable);
+        if (other != end) entry = other;
+      }
+      if (is_usable(*entry)) segment.RefPicList[list][i] = entry->picture;
+      segment.ref_poc[list][i] = entry->PicOrderCntVal;
+      segment.ref_is_long_term[list][i] = entry->is_long_term;
     }
   }
-  return complete &&
-         header.collocated_ref_idx < segment.num_ref_idx[!header.collocated_from_l0_flag];
+  const bool has_collocated =
+      header.collocated_ref_idx < segment.num_ref_idx[!header.collocated_from_l0_flag];
+  return has_collocated ? lost_at : current.decode_number;
 }
 
 picture_c* dpb_c::pop_output() {
@@ -243,6 +278,7 @@ void dpb_c::drop_all() {
   drop_waiting();
   while (output_.size()) output_.remove(0)->release();
   while (references_.size()) references_.remove(0)->release();
+  missing_count_ = 0;
   needed_size_ = 0;
 }
 

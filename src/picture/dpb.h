@@ -46,7 +46,7 @@ class dpb_c {
 
   // A clean picture with one reference, or null while all are busy. `grow` adds one to the pool
   // when nothing could ever become free.
-  picture_c* get_free_picture(uint32_t decode_number, bool grow);
+  picture_c* get_free_picture(int64_t decode_number, bool grow);
 
   // Whether any of the bytes belong to a picture of the pool.
   bool overlaps(std::span<const uint8_t> bytes) const;
@@ -55,12 +55,16 @@ class dpb_c {
   void mark_reference(picture_c& picture);
   // `current` has started: of all references those stay that its reference picture set names.
   void apply_rps(picture_c& current, const slice_segment_header_t& header);
+  // Whether a reference has that order count, other than the picture just before: no two pictures
+  // of a sequence have the same.
+  bool has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const;
   unsigned reference_count() const { return references_.size(); }
   const picture_c* latest_reference() const {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
   }
-  // Fills the lists of a segment of the current picture; false when a reference is missing.
-  bool build_ref_pic_lists(Segment& segment) const;
+  // Fills the lists of a segment of the current picture. When references are missing, the result
+  // says where the latest of them was lost; else it is kNoDamage.
+  int64_t build_ref_pic_lists(Segment& segment) const;
 
   // The next picture to leave, whose reference passes to the caller; null when there is none.
   picture_c* pop_output();
@@ -86,12 +90,24 @@ class dpb_c {
 
   picture_list references_;
   // Candidates for the lists of the current picture, in the initial order of list 0 and 1.
+  struct candidate_t {
+    picture_c* picture;  // null for one that is missing
+    int32_t PicOrderCntVal;
+    bool is_long_term;
+  };
   struct {
     unsigned count = 0;
-    bool incomplete = false;  // a picture that should be there is missing
-    picture_c* picture[2][kMaxRefIdx];
-    uint8_t long_term[2][kMaxRefIdx];
+    int64_t lost_at = kNoDamage;  // the latest of the missing ones
+    candidate_t list[2][kMaxRefIdx];
   } candidates_;
+  // What the reference picture set of the current picture names and isn't there. Each picture's set
+  // names all that later ones may need, so what is new here was lost since the picture before.
+  struct missing_t {
+    uint32_t PicOrderCntVal;
+    int64_t lost_at;
+  };
+  unsigned missing_count_ = 0;
+  missing_t missing_[kMaxRefIdx];
 
   std::mutex lock_;       // of the pool and the two lists below
   picture_list waiting_;  // decoded, in decoding order

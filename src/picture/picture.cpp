@@ -66,10 +66,12 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
 
 picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
 
-void picture_c::recycle(uint32_t number) {
+void picture_c::recycle(int64_t number) {
   KQ_ASSERT(reference_count == 0 && held_count == 0);
   decode_number = number;
   unmarked_at.store(0, std::memory_order_relaxed);
+  damaged_at = kNoDamage;
+  refreshed_at = 0;
   state.store(0, std::memory_order_relaxed);
   output_rule = {};
   deblocking_on = sao_on = false;
@@ -119,12 +121,10 @@ void picture_c::blank() {
   }
 }
 
-void picture_c::hold_references(std::span<picture_c* const> references) {
-  KQ_ASSERT(held_count + references.size() <= kMaxRefIdx);
-  for (picture_c* reference : references) {
-    reference->add_ref();
-    held[held_count++] = reference;
-  }
+void picture_c::hold_reference(picture_c& reference) {
+  KQ_ASSERT(held_count < kMaxRefIdx);
+  reference.add_ref();
+  held[held_count++] = &reference;
 }
 
 void picture_c::release_references() {

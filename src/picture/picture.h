@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <span>
 #include <variant>
 
 #include "picture/coding_tree.h"
@@ -79,7 +78,11 @@ enum picture_state : uint32_t {
   kPictureOutputsPrior = 0x400,
   kPictureDataDamaged = 0x800,   // of the errors those in slice data
   kPictureOutOfMemory = 0x1000,  // and those for which an engine lacked memory
+  kPictureLacksReferences = 0x2000,
 };
+
+// Where no damage is, in place of a decode number.
+constexpr int64_t kNoDamage = -1;
 
 // What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
 // picture starts.
@@ -119,13 +122,13 @@ class picture_c {
   }
 
   // Ready for another picture; keeps planes and side information.
-  void recycle(uint32_t decode_number);
+  void recycle(int64_t decode_number);
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
   // Readies planes and side information for decoding, as alloc_planes does.
   bool begin();
   void blank();  // all samples get the middle value
-  // References that must stay until the picture is decoded.
-  void hold_references(std::span<picture_c* const> references);
+  // A reference that must stay until the picture is decoded.
+  void hold_reference(picture_c& reference);
   void release_references();
   // Whether a slice lists that picture as a reference.
   bool predicts_from(const picture_c& reference) const;
@@ -167,9 +170,13 @@ class picture_c {
   hevc_sei_messages_c sei;
 
   int32_t PicOrderCntVal = 0;
-  uint32_t decode_number = 0;  // counts the stream's pictures in decoding order
-  // The last picture for which this one was a reference; all ones while it is one.
-  std::atomic<uint32_t> unmarked_at{0};
+  int64_t decode_number = 0;  // counts the stream's pictures in decoding order, from 1 on
+  // The last picture for which this one was a reference; the highest number while it is one.
+  std::atomic<int64_t> unmarked_at{0};
+  // The latest damage that reaches this picture, its own or that of its references: the number of
+  // the picture where it happened. What is older than `refreshed_at` does no harm here.
+  int64_t damaged_at = kNoDamage;
+  int64_t refreshed_at = 0;
   output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
   bool sao_on = false;

@@ -34,6 +34,8 @@ void fill(Segment& segment, const slice_segment_header_t& header, const bit_read
   segment.table_index = context_table_index(header);
   segment.num_ref_idx[0] = segment.num_ref_idx[1] = 0;
   std::fill_n(&segment.RefPicList[0][0], 2 * kMaxRefIdx, nullptr);
+  std::fill_n(&segment.ref_poc[0][0], 2 * kMaxRefIdx, 0);
+  std::fill_n(&segment.ref_is_long_term[0][0], 2 * kMaxRefIdx, uint8_t{0});
 }
 
 }  // namespace

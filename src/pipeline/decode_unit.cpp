@@ -160,7 +160,7 @@ void unit_decoder::run(const decode_unit_t& unit) {
       await_above_right(ctu);
     }
     // Blocks whose references are missing stay as they are.
-    if (picture_.has_state(kPictureError)) blank_ctb(ctu);
+    if (picture_.has_state(kPictureLacksReferences)) blank_ctb(ctu);
     const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
     if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
     if (!damaged) {

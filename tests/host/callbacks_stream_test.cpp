@@ -70,6 +70,7 @@ class ListeningHost : public StreamHost {
         {"slice_header_callback",
          [](const void* record, void* context) {
            const auto& header = as<slice_segment_header_t>(record);
+           EXPECT_NE(header.rps_in_force, nullptr);
            return add(context, &ListeningHost::parsed, "slice", header.PicOrderCntVal,
                       header.slice_segment_address);
          }},

@@ -96,6 +96,27 @@ TEST(DamagedPicture, LeavesPicturesGoodThatDoNotReferToIt) {
   EXPECT_GT(damaged_pictures, 5u);
 }
 
+// The pictures behind it have the order counts of the sequence before, whose pictures are still
+// there.
+TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {
+  const std::string bytes = test_stream("aud_vps_period");
+  NalUnits units = split(bytes);
+  const auto is_idr = [](const NalUnit& unit) { return unit.type() == 19; };
+  const auto first = std::find_if(units.begin(), units.end(), is_idr);
+  units.erase(std::find_if(first + 1, units.end(), is_idr));
+  std::vector<OutputPicture> expected = decode(bytes);
+  expected.erase(expected.begin() + 4);
+  for (const Threading& threading : kThreadings) {
+    const std::vector<OutputPicture> pictures = decode(join(units), threading);
+    ASSERT_EQ(pictures.size(), expected.size()) << threading;
+    for (size_t i = 0; i < pictures.size(); ++i) {
+      const bool is_behind = i >= 4 && i < 7;
+      EXPECT_EQ(pictures[i].damaged, is_behind) << threading;
+      EXPECT_TRUE(is_behind || pictures[i] == expected[i]) << threading;
+    }
+  }
+}
+
 // ---- Memory ----
 
 // The most memory that the library had at once.

@@ -88,9 +88,6 @@ class RecordingHost : public StreamHost {
  public:
   RecordingHost() : StreamHost({}, functions) {}
   void take_output(Record& record, bool dropping) {
-    for (OutputPicture& picture : pictures) {
-      if (picture.damaged) picture.samples = 0;  // whatever
-    }
     record.output.back().insert(record.output.back().end(), pictures.begin(), pictures.end());
     pictures.clear();
     if (dropping) record.output.emplace_back();

@@ -1,0 +1,166 @@
+// Streams that have one IDR picture and then refresh their pictures bit by bit: seeking and damage
+// end at a recovery point, and nothing wrong is delivered as good before.
+
+#include <span>
+
+#include "support/bit_writer.h"
+#include "support/byte_stream.h"
+#include "support/stream_host.h"
+
+namespace {
+
+using NalUnits = std::vector<NalUnit>;
+
+constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
+
+// The stream is exact again within so many pictures of any damage.
+constexpr int kRefresh = 16;
+
+std::vector<NalUnits> access_units(const std::string& stream) {
+  std::vector<NalUnits> pictures;
+  for (const NalUnit& unit : split(stream)) {
+    if (pictures.empty() || unit.type() == 1) pictures.emplace_back();
+    pictures.back().push_back(unit);
+  }
+  return pictures;
+}
+
+NalUnit recovery_point(int recovery_poc_cnt, bool exact_match_flag) {
+  const std::vector<uint8_t> payload =
+      bit_writer_t().se(recovery_poc_cnt).u(1, exact_match_flag).u(1, 0).trailing_bits().bytes();
+  return nal_unit(kNalPrefixSei, std::string{6, static_cast<char>(payload.size())} +
+                                     std::string(payload.begin(), payload.end()) + '\x80');
+}
+
+std::string join(std::span<const NalUnits> pictures) {
+  std::string bytes;
+  for (const NalUnits& picture : pictures) bytes += join(picture);
+  return bytes;
+}
+
+class GradualRefresh : public testing::Test {
+ protected:
+  GradualRefresh() {
+    // A few good refreshes will do where no picture is skipped.
+    if (pictures.size() > 100) few.assign(pictures.begin(), pictures.begin() + 100);
+  }
+
+  // Checks what comes from the picture `first` on: nothing unmarked is wrong, and nothing from the
+  // picture `good` on is marked.
+  void check(const std::vector<OutputPicture>& output, size_t first, size_t good) {
+    for (size_t i = 0; i < output.size(); ++i) {
+      EXPECT_TRUE(output[i].damaged || output[i].samples == right[first + i].samples) << first + i;
+      EXPECT_TRUE(first + i < good || !output[i].damaged) << first + i;
+    }
+  }
+
+  const std::string bytes = test_stream("gradual_refresh");
+  const std::vector<NalUnits> pictures = access_units(bytes);
+  std::vector<NalUnits> few;
+  const std::vector<OutputPicture> right = decode(bytes);
+};
+
+TEST_F(GradualRefresh, GivesPicturesAgainFromARecoveryPointOn) {
+  for (const size_t start : {30, 41, 62}) {
+    for (const Threading& threading : kThreadings) {
+      SCOPED_TRACE(testing::Message() << "from picture " << start << ", " << threading);
+      std::vector<NalUnits> edited = few;
+      NalUnits& first = edited[start];
+      first.insert(first.begin(), recovery_point(kRefresh, true));
+      StreamHost host(threading);
+      host.start();
+      host.feed(join(std::span(edited).first(80)));
+      host.control(CTRL_DISCARD);
+      host.pictures.clear();
+      // Those before the recovery point are skipped.
+      host.feed(join(std::span(edited).subspan(start - 5)));
+      host.end();
+      ASSERT_EQ(host.pictures.size(), edited.size() - start);
+      EXPECT_TRUE(host.pictures[0].damaged);
+      check(host.pictures, start, start + kRefresh);
+    }
+  }
+}
+
+TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
+  const struct {
+    size_t damaged;
+    size_t good;  // the recovery points are at 20, 40 and 60
+    bool lost;
+  } cases[] = {{15, 20 + kRefresh, false}, {15, 20 + kRefresh, true}, {19, 20 + kRefresh, true},
+               {20, 40 + kRefresh, false}, {25, 40 + kRefresh, true}, {37, 40 + kRefresh, false}};
+  for (const auto& test : cases) {
+    for (const Threading& threading : kThreadings) {
+      SCOPED_TRACE(testing::Message() << "picture " << test.damaged << ", " << threading);
+      std::vector<NalUnits> edited = few;
+      std::string& slice = edited[test.damaged][0].bytes;
+      slice.resize(slice.size() / 2);
+      for (const size_t point : {20, 40, 60}) {
+        edited[point].insert(edited[point].begin(), recovery_point(kRefresh, true));
+      }
+      if (test.lost) edited.erase(edited.begin() + static_cast<ptrdiff_t>(test.damaged));
+      const std::vector<OutputPicture> output = decode(join(edited), threading);
+      ASSERT_EQ(output.size(), few.size() - test.lost);
+      const auto behind = output.begin() + static_cast<ptrdiff_t>(test.damaged);
+      check({output.begin(), behind}, 0, 0);
+      check({behind, output.end()}, test.damaged + test.lost, test.good);
+      EXPECT_TRUE(output[test.damaged].damaged);
+      EXPECT_TRUE(output[test.good - test.lost - 1].damaged);
+    }
+  }
+}
+
+// Nor does one that only promises pictures that look right, or that can't be true.
+TEST_F(GradualRefresh, KeepsItsMarksWithoutAPromise) {
+  for (const NalUnit& point : {recovery_point(kRefresh, false), recovery_point(0, true)}) {
+    std::vector<NalUnits> edited = few;
+    std::string& slice = edited[15][0].bytes;
+    slice.resize(slice.size() / 2);
+    edited[20].insert(edited[20].begin(), point);
+    const std::vector<OutputPicture> output = decode(join(edited));
+    ASSERT_EQ(output.size(), few.size());
+    for (size_t i = 0; i < output.size(); ++i) EXPECT_EQ(output[i].damaged, i >= 15) << i;
+  }
+}
+
+TEST_F(GradualRefresh, ComesBackWithoutRecoveryPoints) {
+  constexpr size_t kStart = 100, kSkipped = 250;
+  for (const Threading& threading : kThreadings) {
+    StreamHost host(threading);
+    host.start();
+    host.feed(join(std::span(pictures).first(20)));
+    host.control(CTRL_DISCARD);
+    host.pictures.clear();
+    host.feed(join(std::span(pictures).subspan(kStart)));
+    host.end();
+    ASSERT_EQ(host.pictures.size(), pictures.size() - kStart - kSkipped) << threading;
+    for (size_t i = 0; i < host.pictures.size(); ++i) {
+      EXPECT_TRUE(host.pictures[i].damaged);
+      if (i < kRefresh) continue;
+      EXPECT_EQ(host.pictures[i].samples, right[kStart + kSkipped + i].samples) << threading;
+    }
+  }
+}
+
+// An I picture with a message like that of a CRA picture, and leading pictures behind it.
+TEST(RecoveryPoint, LetsDecodingStartWithAnIPicture) {
+  const std::string bytes = test_stream("ra_gop8_recovery_point");
+  const std::vector<OutputPicture> right = decode(bytes);
+  const NalUnits units = split(bytes);
+  const auto is_message = [](const NalUnit& unit) { return unit.type() == kNalPrefixSei; };
+  const auto last = std::find_if(units.rbegin(), units.rend(), is_message).base() - 1;
+  for (const Threading& threading : kThreadings) {
+    StreamHost host(threading);
+    host.start();
+    host.feed(bytes);
+    host.control(CTRL_DISCARD);
+    host.pictures.clear();
+    host.feed(join(NalUnits(last, units.end())));
+    host.end();
+    ASSERT_EQ(host.pictures.size(), 8u) << threading;
+    EXPECT_EQ(host.pictures.back(), right.back()) << threading;
+    for (size_t i = 0; i < 7; ++i) EXPECT_TRUE(host.pictures[i].damaged) << threading;
+  }
+}
+
+}  // namespace
