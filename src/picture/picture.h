@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <span>
 #include <variant>
 
 #include "picture/coding_tree.h"

@@ -476,6 +476,22 @@ TEST(UserData, StaysInStepWhenPicturesAreLostOrLeftOut) {
   EXPECT_EQ(tags(1, -1), lowest_layer);
 }
 
+TEST(UserData, GoesWithADiscard) {
+  const std::string bytes = test_stream("wp_p_ldp_flash");
+  TaggingHost host({});
+  host.start();
+  host.feed(bytes);
+  char tag[] = "for a picture that never comes";
+  host.control(CTRL_PUT_USER_DATA, 0, tag, sizeof tag);
+  host.control(CTRL_PUT_USER_DATA_EX, 0, tag, sizeof tag);
+  host.control(CTRL_DISCARD);
+  host.tags[0].clear();
+  host.tags[1].clear();
+  host.feed(bytes);
+  host.end();
+  for (const auto& tags : host.tags) EXPECT_EQ(tags, std::vector<std::string>(8, "none"));
+}
+
 TEST(UserData, IsLostWithARefusedPicture) {
   NalUnits units = split(test_stream("wp_p_ldp_flash"));
   TaggingHost host({});

@@ -117,6 +117,51 @@ TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {
   }
 }
 
+// Pictures of the sequence before leave first, and later ones have their own order counts.
+TEST(RefusedIdrPicture, StartsASequenceAllTheSame) {
+  for (const char* name : {"ra_gop8_idr", "poclsb4_wrap"}) {
+    const std::string bytes = test_stream(name);
+    NalUnits units = split(bytes);
+    const auto idr = std::find_if(units.begin(), units.end(),
+                                  [](const NalUnit& unit) { return unit.starts_picture(); });
+    idr->bytes[2] = '\x84';  // names a PPS that isn't there
+    std::vector<int32_t> expected, counts;
+    for (const OutputPicture& picture : decode(bytes + bytes)) {
+      expected.push_back(picture.PicOrderCntVal);
+    }
+    expected.erase(expected.begin() + static_cast<ptrdiff_t>(expected.size() / 2));
+    for (const Threading& threading : kThreadings) {
+      counts.clear();
+      for (const OutputPicture& picture : decode(bytes + join(units), threading)) {
+        counts.push_back(picture.PicOrderCntVal);
+      }
+      EXPECT_EQ(counts, expected) << name << ", " << threading;
+    }
+  }
+}
+
+// The second stream's IDR picture is lost, and the first stream's has the order count that the next
+// one refers to.
+TEST(DamagedPicture, DoesNotReferToOneOfAnotherFormat) {
+  NalUnits first = split(test_stream("wp_p_ldp_flash")),
+           second = split(test_stream("fmt420_10bit"));
+  for (NalUnits* units : {&first, &second}) {
+    const auto idr = std::find_if(units->begin(), units->end(),
+                                  [](const NalUnit& unit) { return unit.starts_picture(); });
+    if (units == &first) {
+      units->erase(idr + 1, units->end());
+    } else {
+      units->erase(idr);
+    }
+  }
+  const std::vector<OutputPicture> expected = decode(join(first) + join(second));
+  EXPECT_FALSE(expected[0].damaged);
+  for (size_t i = 1; i < expected.size(); ++i) EXPECT_TRUE(expected[i].damaged) << i;
+  for (const Threading& threading : kThreadings) {
+    EXPECT_EQ(decode(join(first) + join(second), threading), expected) << threading;
+  }
+}
+
 // ---- Memory ----
 
 // The most memory that the library had at once.

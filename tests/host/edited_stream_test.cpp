@@ -139,19 +139,22 @@ TEST(EndOfSequence, TakesTheSkippedLeadingPicturesOfTheNextCra) {
     std::vector<int32_t> missing;
   } cases[] = {{0, {}}, {1, {11, 12, 13, 14, 15}}, {2, {19, 20, 21, 22, 23}}};
   for (const auto& test : cases) {
-    NalUnits edited = units;
-    int left = test.cra;
-    const auto cra = std::find_if(edited.begin(), edited.end(), [&](const NalUnit& unit) {
-      return unit.type() == kNalCra && left-- == 0;
-    });
-    edited.insert(cra, nal_unit(kNalEos, ""));
     std::vector<OutputPicture> expected;
     std::copy_if(
         all.begin(), all.end(), std::back_inserter(expected), [&](const OutputPicture& picture) {
           return std::count(test.missing.begin(), test.missing.end(), picture.PicOrderCntVal) == 0;
         });
-    for (const Threading& threading : kModes) {
-      EXPECT_EQ(decode(join(edited), threading), expected) << test.cra << ", " << threading;
+    for (const unsigned end : {kNalEos, kNalEob}) {
+      NalUnits edited = units;
+      int left = test.cra;
+      const auto cra = std::find_if(edited.begin(), edited.end(), [&](const NalUnit& unit) {
+        return unit.type() == kNalCra && left-- == 0;
+      });
+      edited.insert(cra, nal_unit(end, ""));
+      for (const Threading& threading : kModes) {
+        EXPECT_EQ(decode(join(edited), threading), expected)
+            << "end " << end << " before " << test.cra << ", " << threading;
+      }
     }
   }
 }

@@ -14,7 +14,7 @@ using NalUnits = std::vector<NalUnit>;
 constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
 
 // The stream is exact again within so many pictures of any damage.
-constexpr int kRefresh = 16;
+constexpr int kRefresh = 25;
 
 std::vector<NalUnits> access_units(const std::string& stream) {
   std::vector<NalUnits> pictures;
@@ -85,17 +85,17 @@ TEST_F(GradualRefresh, GivesPicturesAgainFromARecoveryPointOn) {
 TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
   const struct {
     size_t damaged;
-    size_t good;  // the recovery points are at 20, 40 and 60
+    size_t good;  // the recovery points are at 20 and 50
     bool lost;
   } cases[] = {{15, 20 + kRefresh, false}, {15, 20 + kRefresh, true}, {19, 20 + kRefresh, true},
-               {20, 40 + kRefresh, false}, {25, 40 + kRefresh, true}, {37, 40 + kRefresh, false}};
+               {20, 50 + kRefresh, false}, {25, 50 + kRefresh, true}, {47, 50 + kRefresh, false}};
   for (const auto& test : cases) {
     for (const Threading& threading : kThreadings) {
       SCOPED_TRACE(testing::Message() << "picture " << test.damaged << ", " << threading);
       std::vector<NalUnits> edited = few;
       std::string& slice = edited[test.damaged][0].bytes;
       slice.resize(slice.size() / 2);
-      for (const size_t point : {20, 40, 60}) {
+      for (const size_t point : {20, 50}) {
         edited[point].insert(edited[point].begin(), recovery_point(kRefresh, true));
       }
       if (test.lost) edited.erase(edited.begin() + static_cast<ptrdiff_t>(test.damaged));

@@ -95,4 +95,34 @@ TEST(Discard, SkipsThePicturesThatNeedDroppedOnes) {
   }
 }
 
+// The pictures before the first CRA picture behind the start are harmless to miss, and so are those
+// of its leading pictures that need them. What gets lost later isn't.
+TEST(Discard, DoesNotExcuseLaterLosses) {
+  const NalUnits units = split(test_stream("start_at_cra"));
+  std::vector<size_t> pictures;  // in decoding order: those with the order counts
+  for (size_t i = 0; i < units.size(); ++i) {
+    if (units[i].starts_picture()) pictures.push_back(i);
+  }
+  const size_t b10 = pictures[5], p20 = pictures[12];
+  NalUnits damaged(units.begin() + static_cast<ptrdiff_t>(b10), units.end());
+  damaged.erase(damaged.begin() + static_cast<ptrdiff_t>(p20 - b10));
+  for (const Threading& threading : {Threading{0}, Threading{1, 3}}) {
+    StreamHost host(threading);
+    host.start();
+    for (int seek = 0; seek < 2; ++seek) {
+      host.feed(join(units));
+      host.control(CTRL_DISCARD);
+    }
+    host.pictures.clear();
+    host.feed(join(damaged));
+    host.end();
+    std::vector<int32_t> marked;
+    for (const OutputPicture& picture : host.pictures) {
+      if (picture.damaged) marked.push_back(picture.PicOrderCntVal);
+    }
+    EXPECT_EQ(host.pictures.size(), 15u) << threading;
+    EXPECT_EQ(marked, (std::vector<int32_t>{17, 18, 19, 21, 22, 23})) << threading;
+  }
+}
+
 }  // namespace

@@ -43,7 +43,7 @@ OrderCounts changed_pictures(const std::string& bytes, std::initializer_list<Set
 // A filter that is off changes all pictures of the streams that use it, or those that no other
 // refers to. Coarser vectors change those with vectors.
 TEST(Settings, SwitchLoopFilters) {
-  const OrderCounts none = {}, all = {0, 1, 2, 3, 4, 5};
+  const OrderCounts none = {};
   const struct {
     const char* stream;
     OrderCounts non_reference;
@@ -51,10 +51,12 @@ TEST(Settings, SwitchLoopFilters) {
   } cases[] = {{"fmt420_10bit", {1}, true, true},
                {"deblock_m3_p4", {1, 2}, true, false},
                {"nodeblock_sao_edge", {}, false, true},
-               {"nodeblock_nosao", {}, false, false}};
+               {"nodeblock_nosao", {}, false, false},
+               {"ra_gop8_recovery_point", {}, true, true}};  // higher temporal layers refer to all
   for (const auto& test : cases) {
     SCOPED_TRACE(test.stream);
     const std::string bytes = test_stream(test.stream);
+    const OrderCounts all = order_counts(decode(bytes));
     const OrderCounts& some = test.non_reference;
     const bool filters = test.deblocks || test.has_sao;
     for (const Threading& threading : kThreadings) {
@@ -256,8 +258,7 @@ TEST(Settings, MayChangeAtEveryPicture) {
     host.feed(join(pictures[i]));
   }
   host.end();
-  EXPECT_EQ(host.pictures.size(), pictures.size());
-  EXPECT_TRUE(all_good(host.pictures));
+  EXPECT_EQ(host.pictures, decode(test_stream("ra_gop8_idr")));
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ enum : unsigned {
   kNalCra = 21,
   kNalSps = 33,
   kNalEos = 36,
+  kNalEob = 37,
   kNalFiller = 38,
   kNalPrefixSei = 39,
   kNalSuffixSei = 40
@@ -59,7 +60,7 @@ inline std::string join(const std::vector<NalUnit>& units) {
 // begins.
 inline size_t access_unit_start(const std::vector<NalUnit>& units, size_t first) {
   while (first > 0 && units[first - 1].type() >= 32 && units[first - 1].type() != kNalSuffixSei &&
-         units[first - 1].type() != kNalEos && units[first - 1].type() != kNalEos + 1) {
+         units[first - 1].type() != kNalEos && units[first - 1].type() != kNalEob) {
     --first;
   }
   return first;
