@@ -162,6 +162,51 @@ TEST(DamagedPicture, DoesNotReferToOneOfAnotherFormat) {
   }
 }
 
+// The end of one picture and the start of the next are lost: what is left of both makes no picture.
+// When the second one starts a sequence, that is lost too.
+TEST(DamagedPicture, TakesNoSlicesOfTheNext) {
+  const NalUnits units = split(test_stream("slices4_wpp"));
+  std::vector<size_t> slices;
+  for (size_t i = 0; i < units.size(); ++i) {
+    if (units[i].is_slice()) slices.push_back(i);
+  }
+  ASSERT_TRUE(units[slices[4]].starts_picture() && units[slices[8]].starts_picture());
+  const auto at = [&](size_t slice) {
+    return units.begin() + static_cast<ptrdiff_t>(slices[slice]);
+  };
+  NalUnits within(units.begin(), at(6)), across(units.begin(), at(8));
+  within.insert(within.end(), at(10), units.end());
+  across.insert(across.end(), at(1), units.end());
+  for (const Threading& threading : kThreadings) {
+    const std::vector<OutputPicture> pictures = decode(join(within), threading);
+    for (size_t i = 0; i < pictures.size(); ++i) EXPECT_EQ(pictures[i].damaged, i > 0) << i;
+    const std::vector<OutputPicture> others = decode(join(across), threading);
+    for (size_t i = 0; i < others.size(); ++i) EXPECT_EQ(others[i].damaged, i > 1) << i;
+  }
+}
+
+// A row of a wavefront whose last CTB isn't followed by the bit that ends the row: that CTB can't
+// be right.
+TEST(DamagedPicture, ConcealsTheCtbWhereARowFailsToEnd) {
+  NalUnits units = split(test_stream("fmt420_10bit"));
+  const auto first = std::find_if(units.begin(), units.end(),
+                                  [](const NalUnit& unit) { return unit.starts_picture(); });
+  first->bytes[77] ^= 0x10;  // in the upper row
+  units.erase(first + 1, units.end());
+  for (const Threading& threading : kThreadings) {
+    unsigned sample = 0;
+    StreamHost host(threading);
+    host.on_picture = [&](const picture_info_t& picture) {
+      const uint8_t* const place = picture.plane[0] + 30 * picture.stride[0] + 2 * 204;
+      sample = place[0] | place[1] << 8;
+    };
+    host.start();
+    host.feed(join(units));
+    host.end();
+    EXPECT_EQ(sample, 512u) << threading;
+  }
+}
+
 // ---- Memory ----
 
 // The most memory that the library had at once.

@@ -147,4 +147,16 @@ TEST(PictureBuffer, LetsPicturesLeaveInTheirOrder) {
   }
 }
 
+// Where references are missing, vectors are scaled by what stands here: the same in every run.
+TEST(Segment, KeepsNoReferencesOfAnOlderOne) {
+  picture_fixture scene(64, 64, 0), reference(64, 64, 7);
+  Segment& segment = scene.add_slice(0, KQ_SLICE_P);
+  picture_fixture::set_reference(segment, 0, 0, reference.picture, true);
+  scene.picture.segments.reset();
+  const Segment& next = scene.add_slice(0, KQ_SLICE_P);
+  EXPECT_EQ(next.RefPicList[0][0], nullptr);
+  EXPECT_EQ(next.ref_poc[0][0], 0);
+  EXPECT_EQ(next.ref_is_long_term[0][0], 0);
+}
+
 }  // namespace
