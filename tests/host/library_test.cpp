@@ -34,14 +34,14 @@ class loaded_library : public testing::Test {
     if (library) dlclose(library);
   }
   template <class Function>
-  Function find(const char* name, Function) {
-    return reinterpret_cast<Function>(dlsym(library, name));
+  Function* find(const char* name) {
+    return reinterpret_cast<Function*>(dlsym(library, name));
   }
   void* library = nullptr;
 };
 
 TEST_F(loaded_library, tells_its_version) {
-  const auto get_api = find("hevcin_Video_GetAPIExt", &hevcin_Video_GetAPIExt);
+  const auto get_api = find<decltype(hevcin_Video_GetAPIExt)>("hevcin_Video_GetAPIExt");
   EXPECT_EQ(get_api(0), nullptr);
   EXPECT_EQ(get_api(2), nullptr);
   const kq_information_function_t information = get_api(1);
@@ -66,8 +66,8 @@ TEST_F(loaded_library, tells_its_version) {
 }
 
 TEST_F(loaded_library, opens_streams_and_refuses_to_convert_nothing) {
-  const auto open = find("open_hevcin_Video_stream", &open_hevcin_Video_stream);
-  const auto convert = find("convert_image", &convert_image);
+  const auto open = find<decltype(open_hevcin_Video_stream)>("open_hevcin_Video_stream");
+  const auto convert = find<decltype(convert_image)>("convert_image");
   input_stream_t* stream = open();
   ASSERT_NE(stream, nullptr);
   image_buffer_t image = {};
