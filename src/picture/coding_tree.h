@@ -32,8 +32,10 @@ struct CodingTree {
   // its decoding has failed.
   void conceal_ctb(const sps_t& sps, uint32_t ctb_addr);
 
-  // The motion along the borders of a CTB in a P or B slice; its 4x4 unit (x, y) is the line's unit
-  // x - y. The near borders, left and above, are written only towards other slices and tiles.
+  // The motion of the 4x4 units along two borders of a CTB in a P or B slice. Those of its right
+  // column and bottom row, on the far borders, are for the CTBs to come. Those of its left column
+  // and top row, on the near ones, are written only where another slice or tile lies beyond, for
+  // the deblocking filter. Unit (x, y) of the CTB is the line's unit x - y.
   motion_line_t near_borders(uint32_t ctb_addr) const { return line(near_borders_, ctb_addr); }
   motion_line_t far_borders(uint32_t ctb_addr) const { return line(far_borders_, ctb_addr); }
 
