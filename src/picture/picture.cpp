@@ -51,8 +51,10 @@ void PlaneSet::release() noexcept {
 }
 
 bool PlaneSet::overlaps(std::span<const uint8_t> bytes) const {
-  const uint8_t* const block = memory_.data();
-  return bytes.data() < block + memory_.capacity() && block < bytes.data() + bytes.size();
+  // As numbers, because a host may name any memory.
+  const auto block = reinterpret_cast<uintptr_t>(memory_.data());
+  const auto first = reinterpret_cast<uintptr_t>(bytes.data());
+  return first < block + memory_.capacity() && block < first + bytes.size();
 }
 
 picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
