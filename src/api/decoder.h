@@ -82,7 +82,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   pps_history_t pps_store_;
   dpb_c dpb_;
   nal_extractor_t extractor_;
-  user_data_queues_c user_data_;
+  user_data_queues user_data_;
 
   nal_header_t nal_header_ = {};
   slice_segment_header_t header_ = {};

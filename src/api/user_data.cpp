@@ -20,7 +20,7 @@ bool runs_backwards(const user_data_t& earlier, const user_data_t& later) {
 
 }  // namespace
 
-bool user_data_queues_c::ring_t::push(const uint8_t* data, uint32_t size, uint64_t position) {
+bool user_data_queues::ring_t::push(const uint8_t* data, uint32_t size, uint64_t position) {
   if (next(write_) == read_) return false;
   entry_t& entry = entries_[write_];
   entry.data.size = std::min<uint32_t>(size, sizeof entry.data.data);
@@ -30,25 +30,24 @@ bool user_data_queues_c::ring_t::push(const uint8_t* data, uint32_t size, uint64
   return true;
 }
 
-user_data_t user_data_queues_c::ring_t::pop() {
+user_data_t user_data_queues::ring_t::pop() {
   const user_data_t item = front();
   read_ = next(read_);
   return item;
 }
 
-void user_data_queues_c::ring_t::skip_outdated(uint64_t nal_position) {
+void user_data_queues::ring_t::skip_outdated(uint64_t nal_position) {
   for (unsigned i = next(read_); i != write_ && entries_[i].position <= nal_position; i = next(i)) {
     read_ = i;
   }
 }
 
-bool user_data_queues_c::push(unsigned ring, const uint8_t* data, uint32_t size,
-                              uint64_t position) {
+bool user_data_queues::push(unsigned ring, const uint8_t* data, uint32_t size, uint64_t position) {
   return size == 0 || rings_[ring].push(data, size, position);
 }
 
-void user_data_queues_c::attach_user_data(user_data_t* slots, bool is_b_picture,
-                                          uint64_t nal_position) {
+void user_data_queues::attach_user_data(user_data_t* slots, bool is_b_picture,
+                                        uint64_t nal_position) {
   if (slots) slots[0].size = slots[1].size = 0;
   if (ring_t& ring = rings_[0]; !ring.empty()) {
     ring.skip_outdated(nal_position);
@@ -67,7 +66,7 @@ void user_data_queues_c::attach_user_data(user_data_t* slots, bool is_b_picture,
   }
 }
 
-void user_data_queues_c::clear() {
+void user_data_queues::clear() {
   for (ring_t& ring : rings_) ring.clear();
   last_keyed_ = {};
 }

@@ -6,7 +6,7 @@
 
 namespace dec_hevc_core {
 
-class user_data_queues_c {
+class user_data_queues {
  public:
   // Ring 0 or 1; what doesn't fit an entry is cut off. `position` counts the bytes of the stream
   // that were taken so far. False when the ring is full.

@@ -19,7 +19,7 @@ class CtuFilter final : public BaseCtuFilter {
  private:
   void filter_ctu_body(const CtuContext& ctu, bool boundary_pass) {
     const picture_c& picture = ctu.picture;
-    const FilterAreas finished = final_areas(ctu, boundary_pass);
+    const filter_areas finished = final_areas(ctu, boundary_pass);
     const bool sao = !picture.works_in_place();
     for (const rect_t& area : finished) {
       if (!sao) break;
@@ -29,7 +29,7 @@ class CtuFilter final : public BaseCtuFilter {
     }
     if (picture.deblocking_on) {
       const CtuFilterPattern pattern = compute_ctu_filter_pattern(ctu);
-      for (const rect_t& area : FilterAreas(ctu, kDeblockingLag, kDeblockingLag, boundary_pass)) {
+      for (const rect_t& area : filter_areas(ctu, kDeblockingLag, kDeblockingLag, boundary_pass)) {
         edges_.compute_deblock_params(ctu, pattern, area);
         deblock<L, C>(ctu, edges_, area);
       }
@@ -49,7 +49,7 @@ class CtuFilter final : public BaseCtuFilter {
     for (int i = 0; i < height; ++i, row += stride) prefetch_for_writing(row);
   }
 
-  EdgeDecisions edges_;
+  edge_decisions edges_;
 };
 
 }  // namespace

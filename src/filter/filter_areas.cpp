@@ -27,7 +27,7 @@ struct strips_t {
 
 }  // namespace
 
-FilterAreas::FilterAreas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass) {
+filter_areas::filter_areas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass) {
   const bool divide = ctu.foreign != 0;
   const strips_t columns =
       strips(ctu.luma_x, ctu.sps.CtbSizeY, ctu.sps.pic_width_in_luma_samples, lag_x, divide);

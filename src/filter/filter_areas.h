@@ -15,8 +15,8 @@
 namespace hevc::decoder::Filter {
 
 // The areas of a CTU in one pass, for a filter that lags by so many luma samples: at most four.
-struct FilterAreas {
-  FilterAreas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass);
+struct filter_areas {
+  filter_areas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass);
   const rect_t* begin() const { return areas; }
   const rect_t* end() const { return areas + count; }
 
@@ -25,7 +25,7 @@ struct FilterAreas {
 };
 
 // Those whose samples become final.
-inline FilterAreas final_areas(const CtuContext& ctu, bool boundary_pass) {
+inline filter_areas final_areas(const CtuContext& ctu, bool boundary_pass) {
   return {ctu, final_lag_x(ctu.sps.CtbSizeY, ctu.picture_has_borders), kFinalLag, boundary_pass};
 }
 

@@ -32,6 +32,15 @@ size_t origin(const plane_geometry_t& geometry) {
 
 }  // namespace
 
+void plane_geometry_t::fill_grey(uint8_t* first, size_t samples) const {
+  if (bytes_per_sample == 1) {
+    std::fill_n(first, samples, uint8_t{128});
+  } else {
+    std::fill_n(reinterpret_cast<uint16_t*>(first), samples,
+                static_cast<uint16_t>(1 << (bit_depth - 1)));
+  }
+}
+
 PlaneSet::PlaneSet(const CExtAllacator& allocator) : memory_(allocator) {}
 
 uint8_t* PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma,
@@ -113,13 +122,7 @@ bool picture_c::begin() {
 void picture_c::blank() {
   for (unsigned plane = 0; plane < 3; ++plane) {
     const plane_geometry_t& sizes = geometry(plane);
-    uint8_t* const first = planes[plane] - origin(sizes);
-    if (sizes.bytes_per_sample == 1) {
-      std::fill_n(first, sizes.plane_bytes, uint8_t{128});
-    } else {
-      std::fill_n(reinterpret_cast<uint16_t*>(first), sizes.plane_bytes / 2,
-                  static_cast<uint16_t>(1 << (sizes.bit_depth - 1)));
-    }
+    sizes.fill_grey(planes[plane] - origin(sizes), sizes.plane_bytes / sizes.bytes_per_sample);
   }
 }
 

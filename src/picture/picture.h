@@ -34,6 +34,8 @@ struct plane_geometry_t {
   size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
     return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
   }
+  // Gives so many samples the middle value.
+  void fill_grey(uint8_t* first, size_t samples) const;
 };
 
 // Three planes whose samples are found by their position in the picture. They needn't hold all of

@@ -14,14 +14,11 @@ rect_t area_of(const CtuContext& ctu) {
 void blank(const CtuContext& ctu, const plane_view_t& planes, const rect_t& luma_area) {
   for (unsigned plane = 0; plane < 3; ++plane) {
     const rect_t area = plane == 0 ? luma_area : halved(luma_area);
-    const unsigned bit_depth = ctu.picture.geometry(plane).bit_depth;
-    for (int y = area.y; y < area.bottom(); ++y) {
-      if (bit_depth == 8) {
-        std::fill_n(planes.at<uint8_t>(plane, area.x, y), area.width, uint8_t{128});
-      } else {
-        std::fill_n(planes.at<uint16_t>(plane, area.x, y), area.width,
-                    static_cast<uint16_t>(1 << (bit_depth - 1)));
-      }
+    const plane_geometry_t& geometry = ctu.picture.geometry(plane);
+    const ptrdiff_t pitch = planes.stride[plane] * geometry.bytes_per_sample;
+    uint8_t* row = planes.origin[plane] + area.y * pitch + area.x * geometry.bytes_per_sample;
+    for (int rows = area.height; rows > 0; --rows, row += pitch) {
+      geometry.fill_grey(row, area.width);
     }
   }
 }

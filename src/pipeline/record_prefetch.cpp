@@ -3,14 +3,6 @@
 #include "platform/processor_hints.h"
 
 namespace hevc::decoder::pipeline {
-namespace {
-
-template <void prefetch(const void*)>
-void prefetch_bytes(const void* first, size_t size) {
-  for (size_t i = 0; i < size; i += kCacheLine) prefetch(static_cast<const char*>(first) + i);
-}
-
-}  // namespace
 
 void prefetch_own_records(const CtuContext& ctu) {
   const CodingTree& tree = ctu.picture.coding_tree;

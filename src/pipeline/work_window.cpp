@@ -113,9 +113,8 @@ void pass_deblocked(const CtuContext& ctu) {
 }
 
 void prefetch(const CtuContext& ctu, const lines_t& lines, int column) {
-  const uint8_t* const first = stored(ctu.picture, lines, column);
-  const size_t size = lines.count * line_bytes(ctu.picture);
-  for (size_t i = 0; i < size; i += kCacheLine) prefetch_for_writing(first + i);
+  prefetch_bytes<prefetch_for_writing>(stored(ctu.picture, lines, column),
+                                       lines.count * line_bytes(ctu.picture));
 }
 
 void move_left(const CtuContext& ctu, const rect_t& block, int columns) {

@@ -25,6 +25,12 @@ inline void prefetch_for_writing(const void* address) {
   __asm__ volatile("prefetchw (%0)" : : "r"(address));
 }
 
+// One of these for each cache line of so many bytes.
+template <void prefetch(const void*)>
+void prefetch_bytes(const void* first, size_t size) {
+  for (size_t i = 0; i < size; i += kCacheLine) prefetch(static_cast<const char*>(first) + i);
+}
+
 // Looks again and again, for so long at most; true when the condition has come to hold. It never
 // yields: on a busy machine the thread would be long away, while others count on it.
 template <class Condition>

@@ -21,7 +21,7 @@ class user_data : public testing::Test {
     return {reinterpret_cast<const char*>(slots[ring].data), slots[ring].size};
   }
 
-  user_data_queues_c queues;
+  user_data_queues queues;
 };
 
 std::string keyed(const std::string& time, const std::string& rest) {

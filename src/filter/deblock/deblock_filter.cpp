@@ -57,16 +57,16 @@ void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t
 
 // All vertical edges of the area come before its horizontal ones.
 template <class L, class C>
-void deblock(const CtuContext& ctu, const EdgeDecisions& edges, const rect_t& area) {
+void deblock(const CtuContext& ctu, const edge_decisions& edges, const rect_t& area) {
   filter_edges<L, kEdgeVertical, 0>(ctu, edges.table[kEdgeVertical], area);
   filter_edges<C, kEdgeVertical, 1>(ctu, edges.table[kEdgeVertical], area);
   filter_edges<L, kEdgeHorizontal, 0>(ctu, edges.table[kEdgeHorizontal], area);
   filter_edges<C, kEdgeHorizontal, 1>(ctu, edges.table[kEdgeHorizontal], area);
 }
 
-template void deblock<uint8_t, uint8_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
-template void deblock<uint8_t, uint16_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
-template void deblock<uint16_t, uint8_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
-template void deblock<uint16_t, uint16_t>(const CtuContext&, const EdgeDecisions&, const rect_t&);
+template void deblock<uint8_t, uint8_t>(const CtuContext&, const edge_decisions&, const rect_t&);
+template void deblock<uint8_t, uint16_t>(const CtuContext&, const edge_decisions&, const rect_t&);
+template void deblock<uint16_t, uint8_t>(const CtuContext&, const edge_decisions&, const rect_t&);
+template void deblock<uint16_t, uint16_t>(const CtuContext&, const edge_decisions&, const rect_t&);
 
 }  // namespace hevc::decoder::Filter

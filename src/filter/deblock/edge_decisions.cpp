@@ -159,8 +159,8 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
 
 // For the units that lie in one CTB, whose slice decides.
 template <edge_direction D>
-void EdgeDecisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern,
-                                 const extent_t& extent, int ctb) {
+void edge_decisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                                  const extent_t& extent, int ctb) {
   const slice_segment_header_t& slice = pattern.segment[ctb]->header;
   if (slice.slice_deblocking_filter_disabled_flag) return;
   thresholds_.update(slice, ctu.pps);
@@ -200,8 +200,8 @@ void EdgeDecisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& 
 }
 
 template <edge_direction D>
-void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& pattern,
-                           const rect_t& area) {
+void edge_decisions::decide(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                            const rect_t& area) {
   edge_table_t& edges = table[D];
   edges.in_use[0] = edges.in_use[1] = 0;
   edges.one_sided = false;
@@ -217,8 +217,8 @@ void EdgeDecisions::decide(const CtuContext& ctu, const CtuFilterPattern& patter
   decide_units<D>(ctu, pattern, extent, kCornerCurrent);
 }
 
-void EdgeDecisions::compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,
-                                           const rect_t& area) {
+void edge_decisions::compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,
+                                            const rect_t& area) {
   decide<kEdgeVertical>(ctu, pattern, area);
   decide<kEdgeHorizontal>(ctu, pattern, area);
 }

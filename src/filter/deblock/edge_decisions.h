@@ -58,7 +58,7 @@ struct thresholds_t {
   bool valid_ = false;
 };
 
-class EdgeDecisions {
+class edge_decisions {
  public:
   // Decides all edges strictly inside the area.
   void compute_deblock_params(const CtuContext& ctu, const CtuFilterPattern& pattern,
