@@ -42,8 +42,11 @@ bool check_reference_pictures(const Segments& segments) {
 }  // namespace
 
 unsigned decoder_c::worker_count() const {
+  constexpr unsigned kAutomatic = 0xFFFF;  // what the threading mode's value for it is cut to
+  constexpr unsigned kMost = 128;          // the picture pool has no work for more
   if (settings_.threading_mode == KQ_THREADING_OFF) return 0;
-  return settings_.thread_count ? settings_.thread_count : processors_.count();
+  const unsigned count = settings_.thread_count;
+  return std::min(count && count != kAutomatic ? count : processors_.count(), kMost);
 }
 
 // Each picture lags a little behind those that it is predicted from, and the buffer takes them only

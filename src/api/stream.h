@@ -26,8 +26,8 @@ struct host_callbacks_t {
 };
 
 // The host may call any slot from inside a callback. What would pull the decoder from under itself
-// (resetting, discarding, closing) then waits until the outer call is done with it, or for the next
-// call when the callback came from a worker.
+// (resetting, discarding, closing) then waits until the outer call is done with it. From a worker's
+// callback it may reset and discard, which waits for the next call; none need follow a close.
 class hevc_dec_wrapper final : public i_dec_callbacks {
  public:
   hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources, void* context,

@@ -1,6 +1,9 @@
 #include "tasks/shared_thread_pool.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <csignal>
 #include <exception>
 
 #include "platform/assert.h"
@@ -13,6 +16,26 @@ constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 
 // Plain work is shared out in equal parts: the others are about to finish theirs.
 constexpr std::chrono::microseconds kWaitForPlainWork(100);
+
+// Threads that are created meanwhile leave the process's signals to the host's own, which may count
+// on blocking them. They keep those of their own faults, and those by which profilers look at them.
+class signals_left_to_host {
+ public:
+  signals_left_to_host() {
+    sigset_t left;
+    sigfillset(&left);
+    for (const int own : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP, SIGSYS, SIGABRT, SIGPROF}) {
+      sigdelset(&left, own);
+    }
+    pthread_sigmask(SIG_BLOCK, &left, &before_);
+  }
+  ~signals_left_to_host() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
+  signals_left_to_host(const signals_left_to_host&) = delete;
+  signals_left_to_host& operator=(const signals_left_to_host&) = delete;
+
+ private:
+  sigset_t before_;
+};
 
 }  // namespace
 
@@ -110,6 +133,7 @@ SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thre
       task_queue_(thread_count <= processors.count()),
       workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
+  const signals_left_to_host guard;
   try {
     while (workers_.size() < thread_count) {
       processors.bind(workers_.emplace_back([this] { worker_main(); }));

@@ -2,6 +2,7 @@
 
 #include <sched.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "support/byte_stream.h"
@@ -89,6 +90,25 @@ TEST(Guest, GivesPicturesBackWhenThePoolIsLowered) {
   }
   host.end();
   EXPECT_EQ(host.pictures, decode(bytes));
+}
+
+size_t threads_of_process() {
+  const std::filesystem::directory_iterator threads("/proc/self/task");
+  return std::distance(begin(threads), end(threads));
+}
+
+TEST(Guest, StartsNoMoreThreadsThanAreOfUse) {
+  const auto started = [](uint32_t thread_count) {
+    const size_t before = threads_of_process();
+    StreamHost host({1, thread_count});
+    host.start();
+    host.feed(test_stream("tiles3x2_10bit"));
+    return threads_of_process() - before;
+  };
+  const size_t automatic = started(0);
+  EXPECT_EQ(started(3), 3u);
+  EXPECT_EQ(started(0xFFFFFFFF), automatic);
+  EXPECT_LE(started(0xFFFE), 128u);
 }
 
 }  // namespace

@@ -3,8 +3,10 @@
 #include "tasks/shared_thread_pool.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <array>
+#include <csignal>
 #include <memory>
 
 namespace dec_hevc_core {
@@ -72,6 +74,36 @@ TEST(SharedThreadPool, RecordsMayBeUsedAgainOrFreedOnceTheyAreDone) {
     pool.wait(*task);
     ASSERT_EQ(work.ended, round + 1);
   }
+}
+
+// A host may block a signal on its only thread, to wait for it or to be left alone.
+TEST(SharedThreadPool, LeavesSignalsToTheHost) {
+  static std::atomic<int> handled;
+  struct sigaction action = {}, action_before;
+  action.sa_handler = [](int) { ++handled; };
+  sigaction(SIGTERM, &action, &action_before);
+  sigset_t term, before, of_host, of_worker, pending;
+  sigemptyset(&term);
+  sigaddset(&term, SIGTERM);
+  pthread_sigmask(SIG_SETMASK, nullptr, &before);
+  {
+    SharedThreadPool pool(allocator, 3);
+    pthread_sigmask(SIG_BLOCK, &term, &of_host);
+    kill(getpid(), SIGTERM);
+    pool_task_t task = {
+        [](uint64_t set) { pthread_sigmask(0, nullptr, reinterpret_cast<sigset_t*>(set)); },
+        reinterpret_cast<uint64_t>(&of_worker)};
+    pool.submit(task);
+    while (!task.done) std::this_thread::yield();
+  }
+  sigpending(&pending);
+  EXPECT_TRUE(sigismember(&pending, SIGTERM));
+  EXPECT_EQ(handled, 0);
+  EXPECT_FALSE(sigismember(&of_host, SIGTERM));
+  for (const int own : {SIGSEGV, SIGABRT, SIGPROF}) EXPECT_FALSE(sigismember(&of_worker, own));
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  EXPECT_EQ(handled, 1);
+  sigaction(SIGTERM, &action_before, nullptr);
 }
 
 }  // namespace
