@@ -30,6 +30,7 @@ decoder_c::decoder_c(const CExtAllacator& allocator, kq_resource_function_t reso
 decoder_c::~decoder_c() {
   drop_current();
   if (next_) next_->release();
+  if (engine_) engine_->drop_pictures();
   allocator_.destroy(engine_);
 }
 

@@ -281,19 +281,21 @@ void decoder_c::submit_picture(picture_c& picture) {
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
 }
 
-// Skipped pictures have planes like all others, but for those of a format that is never decoded.
+// Skipped pictures have planes like all others, but for those of a format that is never decoded. To
+// blank new ones takes long, and can wait while the host drops its pictures.
 void decoder_c::prepare_picture(picture_c& picture) {
   if (picture.sps->chroma_format_idc != 1) return;
-  bool has_new_planes = false;
   try {
-    has_new_planes = picture.begin();
+    picture.begin();
     if (!picture.has_state(kPictureNotDecoded)) prepare_decoding(picture);
   } catch (const std::bad_alloc&) {
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
     if (!picture.has_planes()) callbacks_.error(KQ_ERROR_PICTURE_SETUP);
     memory_failed_ = true;
   }
-  if (has_new_planes && picture.has_state(kPictureNotDecoded)) picture.blank();
+  if (!picture.planes_are_new || !picture.has_planes() || picture.is_dropped()) return;
+  if (picture.has_state(kPictureNotDecoded)) picture.blank();
+  picture.planes_are_new = false;
 }
 
 void decoder_c::prepare_decoding(picture_c& picture) {
@@ -342,7 +344,8 @@ void decoder_c::picture_finished(picture_c& picture) {
   }
   if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
   picture.info.decoding_error = picture.has_state(kPictureError);
-  picture.progress.finish();
+  picture.info.not_output = picture.has_state(kPictureNotOutput);
+  if (!picture.is_dropped()) picture.progress.finish();
   if (picture.has_state(kPictureDataDamaged)) callbacks_.error(KQ_ERROR_DECODING);
   if (picture.has_state(kPictureOutOfMemory)) memory_failed_ = true;
   callbacks_.pic_decoded(picture);
@@ -409,8 +412,9 @@ bool decoder_c::deliver_output() {
 }
 
 bool decoder_c::flush(bool discard, uint32_t& state_word) {
+  if (discard && engine_) engine_->drop_pictures();
   if (current_) {
-    if (discard) current_->set_state(kPictureNotDecoded | kPictureNotOutput);
+    if (discard) current_->drop();
     finish_current();
   }
   if (engine_) engine_->wait_idle();

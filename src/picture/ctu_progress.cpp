@@ -35,8 +35,9 @@ void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage 
     if (has_reached(ctb_addr, stage)) return;
     lead = queue.has_work() ? task.lead : 0;
   }
-  if (ordered_) ctb_addr = std::min(ctb_addr + lead, (ctb_addr / width_ + 1) * width_ - 1);
-  task.wait_for(event(ctb_addr, stage));
+  const uint32_t row_end = (ctb_addr / width_ + 1) * width_ - 1;
+  task.wait_for(event(ordered_ ? std::min(ctb_addr + lead, row_end) : ctb_addr, stage));
+  if (!has_reached(ctb_addr, stage)) throw picture_dropped();
 }
 
 void CtuProgress::wait_area(SwitchingTask* task, int left, int top, int right, int bottom) const {

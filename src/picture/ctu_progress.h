@@ -22,7 +22,11 @@ constexpr int final_lag_x(int ctb_size, bool has_borders) {
 enum ctu_stage : uint64_t {
   kCtuDecoded = 0x1,  // its records are final
   kCtuFinal = 0x2,    // so are the samples that lag behind it
+  kCtuDropped = 0x4,  // it gets no further: its picture was dropped
 };
+
+// Ends the work at a picture that was dropped, or at what is predicted from one.
+struct picture_dropped {};
 
 class CtuProgress {
  public:
@@ -38,6 +42,10 @@ class CtuProgress {
   void release_ctu_stage(uint32_t ctb_addr, ctu_stage stage) {
     words_[ctb_addr].release(stage | kCtuDecoded);
   }
+  // Lets everybody proceed who waits for it.
+  void drop_ctu(uint32_t ctb_addr) {
+    words_[ctb_addr].release(words_[ctb_addr].stages() | kCtuDropped);
+  }
   void finish() { complete_.store(true, std::memory_order_release); }
 
   // True once every CTB is final: nobody needs to look at single ones.
@@ -46,13 +54,14 @@ class CtuProgress {
   bool has_reached(uint32_t ctb_addr, ctu_stage stage) const {
     return words_[ctb_addr].has_reached(stage);
   }
+  // That the CTB reaches the stage or is dropped.
   progress_event_t event(uint32_t ctb_addr, ctu_stage stage) const {
-    return {&words_[ctb_addr], stage};
+    return {&words_[ctb_addr], stage | kCtuDropped};
   }
 
   // Return when the CTB has reached the stage, or when the samples of an area are final; the area
-  // may reach beyond the picture. `task` is the caller's (CtuContext::task); without one,
-  // everything waited for must have been reached.
+  // may reach beyond the picture. Throw picture_dropped when that won't happen. `task` is the
+  // caller's (CtuContext::task); without one, everything waited for must have been reached.
   void wait_ctu_progress(SwitchingTask* task, uint32_t ctb_addr, ctu_stage stage) const {
     KQ_ASSERT(task || has_reached(ctb_addr, stage));
     if (task && !has_reached(ctb_addr, stage)) wait_longer(*task, ctb_addr, stage);

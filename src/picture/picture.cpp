@@ -110,13 +110,12 @@ void picture_c::bind(const vps_t& new_vps, const sps_t& new_sps, const pps_t& ne
   hold_parameter_sets(&new_vps, &new_sps, &new_pps);
 }
 
-bool picture_c::begin() {
-  const bool is_new = alloc_planes(*sps);
+void picture_c::begin() {
+  alloc_planes(*sps);
   for (unsigned plane = 0; plane < 3; ++plane) {
     info.plane[plane] = planes[plane];
     info.stride[plane] = uint32_t{geometry(plane).stride} * geometry(plane).bytes_per_sample;
   }
-  return is_new;
 }
 
 void picture_c::blank() {
@@ -146,7 +145,7 @@ bool picture_c::predicts_from(const picture_c& reference) const {
   return false;
 }
 
-bool picture_c::alloc_planes(const sps_t& record) {
+void picture_c::alloc_planes(const sps_t& record) {
   const unsigned width = record.pic_width_in_luma_samples;
   const unsigned height = record.pic_height_in_luma_samples;
   const plane_geometry_t luma = plane_geometry(width, height, kLumaMargin, record.BitDepthY);
@@ -154,7 +153,7 @@ bool picture_c::alloc_planes(const sps_t& record) {
       plane_geometry(width / 2, height / 2, kLumaMargin / 2, record.BitDepthC);
   if (has_planes() && luma == geometry_[0] && chroma == geometry_[1] &&
       record.CtbLog2SizeY == ctb_log2_size_) {
-    return false;
+    return;
   }
   free_coding_tree();
   geometry_[0] = luma;
@@ -169,7 +168,7 @@ bool picture_c::alloc_planes(const sps_t& record) {
     throw;
   }
   std::copy_n(samples_.plane, 3, planes);
-  return true;
+  planes_are_new = true;
 }
 
 void picture_c::free_coding_tree() noexcept {

@@ -82,6 +82,7 @@ enum picture_state : uint32_t {
   kPictureDataDamaged = 0x800,   // of the errors those in slice data
   kPictureOutOfMemory = 0x1000,  // and those for which an engine lacked memory
   kPictureLacksReferences = 0x2000,
+  kPictureDropped = 0x4000,  // by the host: whatever has come of it, nobody looks at it
 };
 
 // Where no damage is, in place of a decode number.
@@ -112,9 +113,9 @@ class picture_c {
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
   ~picture_c();
 
-  // Sees to it that planes and side information have the SPS's geometry; true when they are new.
-  // Throws std::bad_alloc; the picture then has none.
-  bool alloc_planes(const sps_t& sps);
+  // Sees to it that planes and side information have the SPS's geometry. Throws std::bad_alloc; the
+  // picture then has none.
+  void alloc_planes(const sps_t& sps);
   void free_coding_tree() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
   bool overlaps(std::span<const uint8_t> bytes) const { return samples_.overlaps(bytes); }
@@ -124,11 +125,14 @@ class picture_c {
     return (state.load(std::memory_order_acquire) & bits) != 0;
   }
 
+  void drop() { set_state(kPictureDropped | kPictureNotDecoded | kPictureNotOutput); }
+  bool is_dropped() const { return has_state(kPictureDropped); }
+
   // Ready for another picture; keeps planes and side information.
   void recycle(int64_t decode_number);
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
   // Readies planes and side information for decoding, as alloc_planes does.
-  bool begin();
+  void begin();
   void blank();  // all samples get the middle value
   // A reference that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
@@ -146,6 +150,7 @@ class picture_c {
   // First sample of each plane, null without one: the final picture and its margins, for the host
   // and for inter prediction.
   uint8_t* planes[3] = {};
+  bool planes_are_new = false;  // nothing has been written there
   work_place_t work_place;
   aligned_buffer_c window_lines;  // what the windows of a CTB row hand to the next
 

@@ -83,7 +83,9 @@ class unit_decoder final : late_neighbour {
   bool has_above_right_ = false;  // for the CTU in hand
 };
 
+// Both passes ask for it at every CTU.
 CtuContext unit_decoder::context(uint32_t ts) const {
+  if (picture_.is_dropped()) throw picture_dropped();
   CtuContext ctu(picture_, tiles_.CtbAddrTsToRs[ts]);
   ctu.task = task_;
   ctu.picture_has_borders = task_ && !picture_.progress.ordered();
@@ -249,7 +251,17 @@ progress_event_t row_above_finished(const picture_c& picture, const decode_unit_
 }
 
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task) {
-  unit_decoder(core, picture, task).run(unit);
+  try {
+    return unit_decoder(core, picture, task).run(unit);
+  } catch (const picture_dropped&) {
+  }
+  drop_unit(picture, unit);
+}
+
+void drop_unit(picture_c& picture, const decode_unit_t& unit) {
+  for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
+    picture.progress.drop_ctu(tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
+  }
 }
 
 }  // namespace hevc::decoder::pipeline

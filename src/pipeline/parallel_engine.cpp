@@ -1,6 +1,9 @@
 #include "pipeline/parallel_engine.h"
 
+#include <algorithm>
+
 #include "pipeline/concealment.h"
+#include "platform/assert.h"
 
 namespace hevc::decoder::pipeline {
 
@@ -42,7 +45,8 @@ class mtp::DecodingTask final : public SwitchingTask {
         awaited = above;
         return proceed();
       }
-      conceal_unit(*job_.picture, unit_);
+      job_.picture->is_dropped() ? drop_unit(*job_.picture, unit_)
+                                 : conceal_unit(*job_.picture, unit_);
     }
     if (job_.tasks_left.fetch_sub(1, std::memory_order_acq_rel) == 1) engine_.complete(job_);
   }
@@ -92,6 +96,28 @@ void mtp::submit_picture(picture_c& picture) {
     if (next_waits_) return;
   }
   start(job);
+}
+
+// The latest goes first: whoever reads samples or motion of a dropped picture has been dropped
+// before it, and takes what it finds there nowhere.
+void mtp::drop_pictures() {
+  const std::lock_guard guard(lock_);
+  for (unsigned i = in_flight_; i-- > 0;) {
+    if (job_at(i).complete) continue;
+    KQ_ASSERT(!has_readers(*job_at(i).picture));
+    job_at(i).picture->drop();
+  }
+}
+
+// Whether a picture in hand that isn't dropped may still wait for this one.
+bool mtp::has_readers(const picture_c& picture) const {
+  for (unsigned i = 0; i < in_flight_; ++i) {
+    const picture_c& reader = *job_at(i).picture;
+    if (job_at(i).complete || reader.is_dropped()) continue;
+    const auto end = reader.held + reader.held_count;
+    if (std::find(reader.held, end, &picture) != end) return true;
+  }
+  return false;
 }
 
 // The job may be complete when its last task has been let go.
@@ -144,7 +170,7 @@ void mtp::make_tasks(pipeline_job_t& job) {
 // The one way out for every picture. Hands over those that are complete, in decoding order. One
 // thread does so at a time; what completes meanwhile is seen by it when it looks again.
 void mtp::complete(pipeline_job_t& done) {
-  done.picture->progress.finish();
+  if (!done.picture->is_dropped()) done.picture->progress.finish();
   work_planes_.give_back(*done.picture);
   std::unique_lock guard(lock_);
   done.complete = true;

@@ -19,6 +19,7 @@ class mtp final : public queue {
   bool has_workers() const { return pool_.thread_count() > 0; }
 
   void submit_picture(picture_c& picture) override;
+  void drop_pictures() override;
   void wait_idle() override;
   bool wait_picture() override;
   SharedThreadPool* get_thread_pool() override { return &pool_; }
@@ -33,6 +34,7 @@ class mtp final : public queue {
   size_t max_pictures() const { return jobs_.size() - 1; }
   pipeline_job_t& job_at(unsigned i) const { return *jobs_[(first_ + i) % jobs_.size()]; }
   bool has_room() const;
+  bool has_readers(const picture_c& picture) const;
   pipeline_job_t& take_job(picture_c& picture);
   void make_tasks(pipeline_job_t& job);
   void start(pipeline_job_t& job);

@@ -23,6 +23,9 @@ class queue {
   // Decodes the picture, unless it is marked not to be decoded. The picture belongs to the engine
   // until the sink has it.
   virtual void submit_picture(picture_c& picture) = 0;
+  // Gives up the work at all pictures that aren't finished. The sink still gets each, marked as not
+  // decoded and not for output.
+  virtual void drop_pictures() = 0;
   virtual void wait_idle() = 0;
   // Waits until the sink has had another picture; false when none is in flight.
   virtual bool wait_picture() = 0;

@@ -11,6 +11,7 @@ class stp final : public queue {
  public:
   stp(const CExtAllacator& allocator, picture_sink& sink);
   void submit_picture(picture_c& picture) override;
+  void drop_pictures() override {}
   void wait_idle() override {}
   bool wait_picture() override { return false; }
   SharedThreadPool* get_thread_pool() override { return nullptr; }

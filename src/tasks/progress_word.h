@@ -18,7 +18,8 @@ class progress_word {
     KQ_ASSERT((word_.load(std::memory_order_relaxed) & ~kStages) == 0);  // nobody waits
     word_.store(0, std::memory_order_relaxed);
   }
-  bool has_reached(uint64_t stage) const { return word_.load(std::memory_order_acquire) & stage; }
+  uint64_t stages() const { return word_.load(std::memory_order_acquire) & kStages; }
+  bool has_reached(uint64_t stage) const { return stages() & stage; }
   // Sets all the stages that are reached by now, and lets those proceed who wait for one of them.
   // For one thread at a time.
   void release(uint64_t stages);

@@ -1,6 +1,8 @@
 // From every random access point on, however the host got there, the pictures are those of an
 // uninterrupted run.
 
+#include <thread>
+
 #include "support/byte_stream.h"
 #include "support/stream_host.h"
 
@@ -122,6 +124,80 @@ TEST(Discard, DoesNotExcuseLaterLosses) {
     }
     EXPECT_EQ(host.pictures.size(), 15u) << threading;
     EXPECT_EQ(marked, (std::vector<int32_t>{17, 18, 19, 21, 22, 23})) << threading;
+  }
+}
+
+// Keeps the only worker busy after the first picture, until the host drops the others.
+class BusyHost : public StreamHost {
+ public:
+  BusyHost() : StreamHost({1, 1}, functions) {}
+
+  std::vector<int32_t> decoded;  // the order counts of pic_decoded, and which of them weren't
+  std::vector<bool> dropped;
+  std::atomic<unsigned> started = 0;  // pictures that came to pic_callback
+  std::atomic<bool> is_busy = false;
+  static constexpr unsigned kInFlight = 4;
+
+ private:
+  static BusyHost& of(void* context) {
+    return *static_cast<BusyHost*>(static_cast<StreamHost*>(context));
+  }
+  static void* functions(const char* name) {
+    const kq_callback_t start = [](const void*, void* context) {
+      ++of(context).started;
+      return uint8_t{1};
+    };
+    const kq_callback_t finish = [](const void* record, void* context) {
+      BusyHost& host = of(context);
+      const auto& picture = *static_cast<const picture_info_t*>(record);
+      EXPECT_FALSE(picture.decoding_error);
+      host.decoded.push_back(picture.PicOrderCntVal);
+      host.dropped.push_back(picture.not_output);
+      host.is_busy = true;
+      // A discard hands over the picture in hand last; resetting and closing give no such sign.
+      for (int i = 0; host.decoded.size() == 1 && host.started <= kInFlight && i < 100; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      }
+      return uint8_t{1};
+    };
+    if (std::string_view(name) == "pic_callback") return reinterpret_cast<void*>(start);
+    if (std::string_view(name) == "pic_decoded_callback") return reinterpret_cast<void*>(finish);
+    return resources(name);
+  }
+};
+
+TEST(DroppedPictures, AreReportedInOrderAndNeverSeen) {
+  const std::string bytes = test_stream("ra_gop8_idr");
+  const NalUnits units = split(bytes);
+  auto end = units.begin();
+  for (unsigned pictures = 0; pictures <= BusyHost::kInFlight; ++end) {
+    pictures += end->starts_picture();
+  }
+  ++end;  // the last slice is whole when something follows
+  const struct {
+    const char* name;
+    void (*leave)(StreamHost& host);
+    std::vector<int32_t> decoded;
+  } ways[] = {{"discard", [](StreamHost& host) { host.control(CTRL_DISCARD); }, {0, 8, 4, 2, 1}},
+              {"reset", [](StreamHost& host) { host.stream->reset(host.stream); }, {0, 8, 4, 2}},
+              {"close", [](StreamHost& host) { host.close(); }, {0, 8, 4, 2}}};
+  for (const auto& way : ways) {
+    SCOPED_TRACE(way.name);
+    BusyHost host;
+    host.start();
+    host.feed(join({units.begin(), end}));
+    while (!host.is_busy) std::this_thread::yield();
+    way.leave(host);
+    EXPECT_EQ(host.decoded, way.decoded);
+    std::vector<bool> all_but_first(way.decoded.size(), true);
+    all_but_first[0] = false;
+    EXPECT_EQ(host.dropped, all_but_first);
+    EXPECT_TRUE(host.pictures.empty());
+    if (!host.stream) continue;
+    host.feed(bytes);
+    host.end();
+    EXPECT_EQ(host.pictures, decode(bytes));
+    EXPECT_EQ(host.errors, 0u);
   }
 }
 
