@@ -117,14 +117,23 @@ modes() {
 
 # The least of the runs, which take turns as above.
 playback() {
+  local feedings=(units pieces picture)
   for ((run = 0; run < ${RUNS:-5}; ++run)); do
-    for mode in 0 1 2; do echo "$mode $("$folder/playback" "$1" $mode)"; done
+    for feeding in "${feedings[@]}"; do
+      for mode in 0 1 2; do echo "$feeding $mode $("$folder/playback" "$1" $mode $feeding)"; done
+    done
   done | awk '
-    !($1 in least) || $2 < least[$1] { least[$1] = $2 }
+    !(($1, $2) in least) || $3 < least[$1, $2] { least[$1, $2] = $3 }
     END {
-      printf "processor time of playback, up to 60 pictures at 30 a second: mode 0 %.2f s", least[0]
-      for (mode = 1; mode <= 2; ++mode) printf ", mode %d %.2f s (%.2f times)", mode, least[mode], least[mode] / least[0]
-      print ""
+      print "processor time of playback, up to 60 pictures at 30 a second"
+      count = split("'"${feedings[*]}"'", feedings, " ")
+      for (f = 1; f <= count; ++f) {
+        base = least[feedings[f], 0]
+        printf "  fed by %-8s mode 0 %.2f s", feedings[f], base
+        for (mode = 1; mode <= 2; ++mode)
+          printf ", mode %d %.2f s (%.2f times)", mode, least[feedings[f], mode], least[feedings[f], mode] / base
+        print ""
+      }
     }'
 }
 

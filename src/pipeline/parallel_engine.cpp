@@ -142,9 +142,12 @@ mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
   changed_.wait(guard, [&] { return has_room(); });
   pipeline_job_t& job = job_at(in_flight_++);
   // Workers are worth keeping awake only while pictures come as fast as they are decoded: a host
-  // that feeds at the pace of playback gains nothing from it, and pays with processor time.
-  constexpr std::chrono::milliseconds kPause(1);
-  pool_.task_queue().set_work_is_near(in_flight_ > 1 || Clock::now() - idle_since_ < kPause);
+  // that feeds at the pace of playback gains nothing from it, and pays with processor time. Its
+  // pieces may hold two or three pictures, or one that comes right after another.
+  constexpr std::chrono::milliseconds kPause(1), kHurry(20);
+  const Clock::time_point now = Clock::now();
+  if (in_flight_ == 1 && now - idle_since_ >= kPause) busy_since_ = now;
+  pool_.task_queue().set_work_is_near(now - busy_since_ >= kHurry);
   job.picture = &picture;
   job.complete = false;
   job.tasks.clear();

@@ -54,8 +54,9 @@ class mtp final : public queue {
   bool next_waits_ = false;
   unsigned first_ = 0;
   unsigned in_flight_ = 0;
-  Clock::time_point idle_since_ = Clock::now();
-  bool finalising_ = false;  // a worker is handing pictures to the sink
+  Clock::time_point idle_since_;
+  Clock::time_point busy_since_;  // without a pause worth the name
+  bool finalising_ = false;       // a worker is handing pictures to the sink
   uint64_t finished_ = 0;
   uint64_t finished_seen_ = 0;  // by the host thread
 
