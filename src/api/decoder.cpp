@@ -47,13 +47,13 @@ uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_w
   const uint8_t* const end = data + size;
   const bool end_completes = !ends && settings_.input_mode != KQ_INPUT_STREAM;
   if (end_completes) extractor_.start_of_buffer(data, end);
-  output_ends_call_ = finished_in_call_ = false;
+  call_ = {};
   for (bool stop = false; !stop && cursor < end && wait_free_picture();) {
     try {
       const uint8_t* const before = cursor;
       const bool complete =
           extractor_.extract_nal_unit(cursor, end) || (end_completes && extractor_.end_of_buffer());
-      position_ += static_cast<uint32_t>(cursor - before);
+      stream_.position += static_cast<uint32_t>(cursor - before);
       if (!complete) break;
       if (extractor_.size() > 0) {
         process_nal_unit(state_word);
@@ -63,9 +63,9 @@ uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_w
       lose_nal_unit();
     }
     extractor_.end_nal_unit();
-    nal_position_ = position_;
+    stream_.nal_position = stream_.position;
     deliver_output();
-    stop |= output_ends_call_;
+    stop |= call_.output_ends_it;
     report_memory_failure(state_word);
   }
   if (!ends && cursor == end && settings_.input_mode == KQ_INPUT_ACCESS_UNITS) end_access_unit();
@@ -101,11 +101,11 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
       return;
     case kNalSuffixSei:
       // That of a lost picture must not describe its predecessor.
-      if (current_ && !picture_lost_) process_sei(reader, *current_);
+      if (current_ && !run_.picture_lost) process_sei(reader, *current_);
       return;
     case kNalEos:
     case kNalEob:
-      next_is_first_ = true;
+      run_.next_is_first = true;
       return;
   }
   const bool reserved = type < kNalBlaWLp || type == kNalAud || type == kNalFiller;
@@ -154,7 +154,7 @@ void decoder_c::lose_nal_unit() {
   memory_failed_ = true;
   if (extractor_.size() == 0) {
     // Only slices are so large that they don't fit the extractor.
-    sequence_lost_ = true;
+    run_.sequence_lost = true;
     return;
   }
   switch (nal_header_.nal_unit_type) {

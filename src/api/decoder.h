@@ -23,7 +23,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   bool flush(bool discard, uint32_t& state_word) override;
   void reset() override;
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
-    return user_data_.push(ring, data, size, position_);
+    return user_data_.push(ring, data, size, stream_.position);
   }
   void set_picture_pool_size(unsigned size) override { dpb_.set_pool_size(size); }
   SharedThreadPool* get_thread_pool() override {
@@ -89,34 +89,49 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
 
   picture_c* current_ = nullptr;  // its slices are being parsed
   picture_c* next_ = nullptr;     // takes what comes before its first slice; null without memory
-  bool next_is_first_ = true;     // after a start, a flush or an end of sequence
-  bool picture_lost_ = false;     // the latest access unit's: its first segment wasn't taken
-  bool sequence_lost_ = false;    // nor was the picture that should have started the sequence
-  // After a discard references are missing, and pictures that need them are skipped: so many more
-  // at the most, if neither an IRAP picture nor a recovery point comes.
-  unsigned skips_left_ = 0;
-  recovery_points_t recovery_points_;
-  bool has_handed_over_ = false;    // a picture, since the last reset
-  uint32_t trailing_pictures_ = 0;  // since the latest IRAP picture
-  int64_t decode_counter_ = 1;
-  uint32_t skip_counter_ = 0;  // pictures handed over, for KQ_SKIP_BY_INTERVAL
 
+  // What the decoder remembers, by how long it holds: each of these three ends with `= {}`.
+
+  // Of the latest decode call.
   struct {
-    bool no_rasl_output = false;
-    bool after_discard = false;
-    int32_t PicOrderCntVal = 0;
-  } last_irap_;
+    bool output_ends_it = false;  // the host is to see its picture before another replaces it
+    bool has_finished_picture = false;
+  } call_;
+
+  // Since the last flush or discard.
+  struct {
+    bool next_is_first = true;   // after an end of sequence, too
+    bool picture_lost = false;   // the latest access unit's: its first segment wasn't taken
+    bool sequence_lost = false;  // nor was the picture that should have started the sequence
+    uint32_t skip_counter = 0;   // pictures handed over, for KQ_SKIP_BY_INTERVAL
+  } run_;
+
+  // Since the last reset.
+  struct {
+    bool has_handed_over = false;  // a picture
+    int64_t decode_counter = 1;    // of pictures
+    uint64_t position = 0;         // bytes fed
+    uint64_t nal_position = 0;     // and of those, up to the end of the last complete NAL unit
+
+    uint32_t trailing_pictures = 0;  // since the latest IRAP picture
+    struct {
+      bool no_rasl_output = false;
+      bool after_discard = false;
+      int32_t PicOrderCntVal = 0;
+    } last_irap;
+
+    // After a discard references are missing, and pictures that need them are skipped: so many more
+    // at the most, if neither an IRAP picture nor a recovery point comes.
+    unsigned skips_left = 0;
+    recovery_points_t recovery_points;
+  } stream_;
+
+  bool stop_ = false;  // the latest callback's answer: it wants the decode call to end
+  std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too
 
   pipeline::queue* engine_ = nullptr;  // made for the first picture that is decoded
   unsigned engine_threads_ = 0;
   unsigned engine_pictures_ = 0;
-
-  uint64_t position_ = 0;          // bytes fed
-  uint64_t nal_position_ = 0;      // and of those, up to the end of the last complete NAL unit
-  bool stop_ = false;              // the latest callback wants the decode call to end
-  bool output_ends_call_ = false;  // the host is to see its picture before another replaces it
-  bool finished_in_call_ = false;
-  std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too
 };
 
 }  // namespace dec_hevc_core

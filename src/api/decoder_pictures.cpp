@@ -63,7 +63,7 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
   if (current_ && !current_is_refused) {
     context.active = {current_->vps, current_->sps, current_->pps};
   }
-  context.first_after_start = next_is_first_;
+  context.first_after_start = run_.next_is_first;
   context.removed_bytes = extractor_.removed_bytes();
   active_parameter_sets_t active;
   header_.nal_header = nal_header_;
@@ -93,10 +93,10 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
 void decoder_c::start_refused_picture() {
   stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   // The host's data for this picture must not go to the next.
-  user_data_.attach_user_data(nullptr, true, nal_position_);
+  user_data_.attach_user_data(nullptr, true, stream_.nal_position);
   picture_c* const predecessor = current_;
   const picture_c* const before =
-      predecessor || next_is_first_ ? predecessor : dpb_.latest_reference();
+      predecessor || run_.next_is_first ? predecessor : dpb_.latest_reference();
   if (!before || !next_) return lose_picture();
 
   lose_sequence();
@@ -109,20 +109,20 @@ void decoder_c::start_refused_picture() {
 
 // The access unit's picture can't be started. Whatever else came for it must not go to another.
 void decoder_c::lose_picture() {
-  picture_lost_ = true;
+  run_.picture_lost = true;
   if (next_) next_->sei.clear();
   lose_sequence();
 }
 
 void decoder_c::lose_sequence() {
   if (!starts_sequence()) return;
-  sequence_lost_ = true;
+  run_.sequence_lost = true;
   header_.prevTid0Pic = 0;
 }
 
 bool decoder_c::starts_sequence() const {
   const unsigned type = nal_header_.nal_unit_type;
-  return is_irap(type) && (type != kNalCra || next_is_first_);
+  return is_irap(type) && (type != kNalCra || run_.next_is_first);
 }
 
 // Makes the prepared picture the current one and hands its predecessor to the engine.
@@ -138,14 +138,15 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   const unsigned type = nal_header_.nal_unit_type;
   // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
   // Otherwise their own IRAP picture never arrived.
-  if (is_radl(type) && trailing_pictures_ > 1) sequence_lost_ = true;
+  if (is_radl(type) && stream_.trailing_pictures > 1) run_.sequence_lost = true;
   // So it is with trailing ones when order counts come again.
-  if (dpb_.has_order_count(picture.PicOrderCntVal, picture.decode_number)) sequence_lost_ = true;
+  if (dpb_.has_order_count(picture.PicOrderCntVal, picture.decode_number))
+    run_.sequence_lost = true;
   if (starts_sequence()) {
     const bool outputs_prior = type != kNalCra && !header_.no_output_of_prior_pics_flag;
     picture.set_state(kPictureNoRaslOutput |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
-  } else if (sequence_lost_) {
+  } else if (run_.sequence_lost) {
     // Older pictures may have the order counts of those that this one refers to.
     picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
@@ -157,20 +158,22 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
   if (predecessor) finish_picture(&picture);
-  if (next_is_first_ || picture.has_state(kPictureNoRaslOutput)) recovery_points_.clear();
-  const bool recovers = recovery_points_.start_picture(picture);
-  skips_left_ = recovers || skips_left_ == 0 ? 0 : skips_left_ - 1;
+  if (run_.next_is_first || picture.has_state(kPictureNoRaslOutput))
+    stream_.recovery_points.clear();
+  const bool recovers = stream_.recovery_points.start_picture(picture);
+  stream_.skips_left = recovers || stream_.skips_left == 0 ? 0 : stream_.skips_left - 1;
   dpb_.apply_rps(picture, header_);
   make_next_current();
-  if (is_irap(type) || sequence_lost_) trailing_pictures_ = 0;
-  trailing_pictures_ += type < kNalRadlN;
-  next_is_first_ = sequence_lost_ = false;
+  if (is_irap(type) || run_.sequence_lost) stream_.trailing_pictures = 0;
+  stream_.trailing_pictures += type < kNalRadlN;
+  run_.next_is_first = run_.sequence_lost = false;
   if (is_irap(type)) {
-    last_irap_.after_discard = std::exchange(skips_left_, 0) != 0;
-    last_irap_.no_rasl_output = picture.has_state(kPictureNoRaslOutput);
-    last_irap_.PicOrderCntVal = picture.PicOrderCntVal;
+    stream_.last_irap.after_discard = std::exchange(stream_.skips_left, 0) != 0;
+    stream_.last_irap.no_rasl_output = picture.has_state(kPictureNoRaslOutput);
+    stream_.last_irap.PicOrderCntVal = picture.PicOrderCntVal;
   }
-  user_data_.attach_user_data(picture.user_data, header_.slice_type == KQ_SLICE_B, nal_position_);
+  user_data_.attach_user_data(picture.user_data, header_.slice_type == KQ_SLICE_B,
+                              stream_.nal_position);
   if (!predecessor) return;
   predecessor->output_rule.has_successor = true;
   predecessor->output_rule.references = static_cast<uint8_t>(dpb_.reference_count());
@@ -179,12 +182,12 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
 
 void decoder_c::make_next_current() {
   current_ = std::exchange(next_, nullptr);
-  ++decode_counter_;
-  picture_lost_ = false;
+  ++stream_.decode_counter;
+  run_.picture_lost = false;
 }
 
 void decoder_c::add_segment(const bit_reader_t& reader) {
-  Segment* const segment = current_ && !picture_lost_
+  Segment* const segment = current_ && !run_.picture_lost
                                ? current_->segments.add_segment(*current_, header_, reader)
                                : nullptr;
   if (!segment) {
@@ -195,8 +198,8 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
   const int64_t lost_at = dpb_.build_ref_pic_lists(*segment);
   if (lost_at != kNoDamage) {
     // It is no damage when decoding has started behind the references.
-    const bool is_sound = skips_left_ != 0 || is_dropped_rasl(*current_) ||
-                          (last_irap_.after_discard && is_rasl(nal_header_.nal_unit_type));
+    const bool is_sound = stream_.skips_left != 0 || is_dropped_rasl(*current_) ||
+                          (stream_.last_irap.after_discard && is_rasl(nal_header_.nal_unit_type));
     current_->set_state(kPictureLacksReferences);
     if (is_sound) {
       current_->set_state(kPictureNotDecoded);
@@ -211,9 +214,9 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
 // that its successor is known.
 void decoder_c::finish_picture(const picture_c* successor) {
   picture_c& picture = *current_;
-  ++skip_counter_;
+  ++run_.skip_counter;
   if (picture.segments.count() == 0) {
-    skip_counter_ = 0;
+    run_.skip_counter = 0;
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
   } else {
     const unsigned type = picture.segments[0].header.nal_header.nal_unit_type;
@@ -224,7 +227,7 @@ void decoder_c::finish_picture(const picture_c* successor) {
         !picture.has_state(kPictureNotOutput) && !is_dropped_rasl(picture);
     if (!is_decoded(picture)) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
     // Those that a discard lets skip are missing references in their turn.
-    const bool is_missing = skips_left_ != 0 && picture.has_state(kPictureLacksReferences);
+    const bool is_missing = stream_.skips_left != 0 && picture.has_state(kPictureLacksReferences);
     if (!is_missing) dpb_.mark_reference(picture);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
@@ -242,7 +245,8 @@ void decoder_c::finish_picture(const picture_c* successor) {
 
 bool decoder_c::is_dropped_rasl(const picture_c& picture) const {
   return is_rasl(picture.segments[0].header.nal_header.nal_unit_type) &&
-         last_irap_.no_rasl_output && picture.PicOrderCntVal < last_irap_.PicOrderCntVal;
+         stream_.last_irap.no_rasl_output &&
+         picture.PicOrderCntVal < stream_.last_irap.PicOrderCntVal;
 }
 
 bool decoder_c::is_decoded(const picture_c& picture) const {
@@ -263,7 +267,7 @@ bool decoder_c::is_decoded(const picture_c& picture) const {
       if (is_sub_layer_non_reference(type)) return false;
       break;
     case KQ_SKIP_BY_INTERVAL:
-      if (skip_counter_ % std::max(settings_.skip_interval, 1u) != 0) return false;
+      if (run_.skip_counter % std::max(settings_.skip_interval, 1u) != 0) return false;
       break;
   }
   return check_reference_pictures(picture.segments);
@@ -276,7 +280,7 @@ void decoder_c::submit_picture(picture_c& picture) {
   if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
   picture.info.not_output = picture.has_state(kPictureNotOutput);
   picture.info.decoding_error = picture.has_state(kPictureError);
-  finished_in_call_ = has_handed_over_ = true;
+  call_.has_finished_picture = stream_.has_handed_over = true;
   callbacks_.pic(picture);
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
 }
@@ -356,7 +360,7 @@ void decoder_c::picture_finished(picture_c& picture) {
 // With whole access units in each buffer, a picture needn't wait for the next one to start. The
 // host gets it from the same call.
 void decoder_c::end_access_unit() {
-  if (!current_ || finished_in_call_ || several_pictures_at_once(settings_) ||
+  if (!current_ || call_.has_finished_picture || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
@@ -379,14 +383,14 @@ void decoder_c::finish_current() {
 bool decoder_c::wait_free_picture() {
   try {
     while (!next_) {
-      next_ = dpb_.get_free_picture(decode_counter_, false);
+      next_ = dpb_.get_free_picture(stream_.decode_counter, false);
       if (next_) break;
       if (deliver_output()) {
-        if (output_ends_call_) return false;
+        if (call_.output_ends_it) return false;
         continue;
       }
       if (engine_ && engine_->wait_picture()) continue;
-      next_ = dpb_.get_free_picture(decode_counter_, true);
+      next_ = dpb_.get_free_picture(stream_.decode_counter, true);
       break;
     }
   } catch (const std::bad_alloc&) {
@@ -399,10 +403,10 @@ bool decoder_c::wait_free_picture() {
 // ends the call at its NAL units, as one without callbacks does, looks for its pictures between
 // calls.
 bool decoder_c::deliver_output() {
-  if (output_ends_call_) return false;
+  if (call_.output_ends_it) return false;
   while (picture_c* picture = dpb_.pop_output()) {
     if (!picture->has_state(kPictureNotOutput)) {
-      output_ends_call_ = callbacks_.pic_output(*picture) != 0 || stop_;
+      call_.output_ends_it = callbacks_.pic_output(*picture) != 0 || stop_;
       return true;
     }
     callbacks_.pic_skipped(*picture);
@@ -420,19 +424,17 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   if (engine_) engine_->wait_idle();
   if (next_) next_->release();
   next_ = nullptr;
-  next_is_first_ = true;
-  picture_lost_ = sequence_lost_ = false;
-  skip_counter_ = 0;
+  run_ = {};
   extractor_.reset();
   user_data_.clear();
   report_memory_failure(state_word);
   if (discard) {
     dpb_.drop_all();
-    skips_left_ = kMostSkippedAfterDiscard + 1;
+    stream_.skips_left = kMostSkippedAfterDiscard + 1;
     return false;
   }
   dpb_.bump_all(settings_.output_order);
-  output_ends_call_ = false;
+  call_ = {};
   deliver_output();
   return dpb_.output_waits();
 }
@@ -448,16 +450,12 @@ void decoder_c::reset() {
   drop_current();
   uint32_t state_word = 0;
   flush(true, state_word);
-  skips_left_ = 0;
   allocator_.destroy(engine_);
   engine_ = nullptr;
   dpb_.clear();
-  decode_counter_ = 1;
-  position_ = nal_position_ = 0;
-  last_irap_ = {};
   header_ = {};
   // A host that has only looked at the first headers goes on with them.
-  if (!std::exchange(has_handed_over_, false)) return;
+  if (!std::exchange(stream_, {}).has_handed_over) return;
   vps_store_.reset();
   sps_store_.reset();
   pps_store_.reset();
