@@ -176,7 +176,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
                               stream_.nal_position);
   if (!predecessor) return;
   predecessor->output_rule.has_successor = true;
-  predecessor->output_rule.references = static_cast<uint8_t>(dpb_.reference_count());
+  predecessor->output_rule.references = static_cast<uint8_t>(dpb_.count_references());
   submit_picture(*predecessor);
 }
 

@@ -17,7 +17,8 @@ enum ctb_neighbour : uint8_t {
 
 struct CtuContext;
 
-// In wavefronts the CTB above and to the right is waited for only when a block gets there.
+// In wavefronts, somebody else may still be decoding the CTB above and to the right. A block that
+// is the first to look there asks for it; the pipeline, which knows how to wait, answers.
 class late_neighbour {
  public:
   virtual void await_above_right(const CtuContext& ctu) = 0;

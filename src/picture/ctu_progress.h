@@ -25,6 +25,11 @@ enum ctu_stage : uint64_t {
   kCtuDropped = 0x4,  // it gets no further: its picture was dropped
 };
 
+// A task that has caught up with another one lets that get so many CTBs ahead before it goes on: it
+// would soon have to leave its worker again. With 1080p, 1 to 8 CTBs give the same speed; with 16,
+// rows start so late that a fifth is lost.
+constexpr uint32_t kCtbLead = 4;
+
 // Ends the work at a picture that was dropped, or at what is predicted from one.
 struct picture_dropped {};
 

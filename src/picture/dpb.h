@@ -58,7 +58,7 @@ class dpb_c {
   // Whether a reference has that order count, other than the picture just before: no two pictures
   // of a sequence have the same.
   bool has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const;
-  unsigned reference_count() const { return references_.size(); }
+  unsigned count_references() const { return references_.size(); }
   const picture_c* latest_reference() const {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
   }

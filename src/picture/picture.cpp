@@ -41,10 +41,10 @@ void plane_geometry_t::fill_grey(uint8_t* first, size_t samples) const {
   }
 }
 
-PlaneSet::PlaneSet(const CExtAllacator& allocator) : memory_(allocator) {}
+plane_set::plane_set(const CExtAllacator& allocator) : memory_(allocator) {}
 
-uint8_t* PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma,
-                            size_t extra) {
+uint8_t* plane_set::allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma,
+                             size_t extra) {
   const size_t size = luma.plane_bytes + 2 * chroma.plane_bytes;
   memory_.reserve(size + extra);
   uint8_t* const block = memory_.data();
@@ -54,12 +54,12 @@ uint8_t* PlaneSet::allocate(const plane_geometry_t& luma, const plane_geometry_t
   return block + size;
 }
 
-void PlaneSet::release() noexcept {
+void plane_set::release() noexcept {
   memory_.release();
   std::fill_n(plane, 3, nullptr);
 }
 
-bool PlaneSet::overlaps(std::span<const uint8_t> bytes) const {
+bool plane_set::overlaps(std::span<const uint8_t> bytes) const {
   // As numbers, because a host may name any memory.
   const auto block = reinterpret_cast<uintptr_t>(memory_.data());
   const auto first = reinterpret_cast<uintptr_t>(bytes.data());

@@ -51,9 +51,9 @@ struct plane_view_t {
 };
 
 // Memory for the three planes of a picture, margins included.
-class PlaneSet {
+class plane_set {
  public:
-  explicit PlaneSet(const CExtAllacator& allocator);
+  explicit plane_set(const CExtAllacator& allocator);
   // The result is the place of so many further bytes in the same block.
   uint8_t* allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, size_t extra = 0);
   void release() noexcept;
@@ -69,7 +69,7 @@ class PlaneSet {
 // SAO reads from elsewhere: from the window of each task, or from planes lent by the engine.
 struct in_place_t {};
 struct in_windows_t {};
-using work_place_t = std::variant<in_place_t, in_windows_t, const PlaneSet*>;
+using work_place_t = std::variant<in_place_t, in_windows_t, const plane_set*>;
 
 // Bits of picture_state; threads change them while others read.
 enum picture_state : uint32_t {
@@ -158,7 +158,7 @@ class picture_c {
   bool works_in_windows() const { return std::holds_alternative<in_windows_t>(work_place); }
   // For a picture that works in windows, the window has the say.
   plane_view_t work_view() const {
-    const auto* const others = std::get_if<const PlaneSet*>(&work_place);
+    const auto* const others = std::get_if<const plane_set*>(&work_place);
     return view_of(others ? (*others)->plane : planes);
   }
   plane_view_t view_of(uint8_t* const (&set)[3]) const {
@@ -215,7 +215,7 @@ class picture_c {
 
   plane_geometry_t geometry_[2];
   uint8_t ctb_log2_size_ = 0;  // that the side information is laid out for
-  PlaneSet samples_;
+  plane_set samples_;
 };
 
 }  // namespace dec_hevc_core

@@ -47,7 +47,8 @@ class unit_decoder final : late_neighbour {
         pps_(*picture.pps),
         tiles_(tiles_of(pps_)),
         partitioning_(partitioning_of(pps_)),
-        task_(task) {}
+        task_(task),
+        window_(picture.works_in_windows() ? &core.window() : nullptr) {}
 
   void run(const decode_unit_t& unit);
 
@@ -70,7 +71,10 @@ class unit_decoder final : late_neighbour {
   CtuContext context(uint32_t ts) const;
   void start_segment(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void decode(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+  void decode_or_conceal(const CtuContext& ctu, uint32_t ts);
   void await_above_right(const CtuContext& ctu) override;
+  void prepare(CtuContext& ctu);
+  void filter_and_release(const CtuContext& ctu);
   void filter_borders(const decode_unit_t& unit);
 
   core& core_;
@@ -80,7 +84,9 @@ class unit_decoder final : late_neighbour {
   const Tiles& tiles_;
   const engine_partitioning partitioning_;
   SwitchingTask* const task_;
+  work_window* const window_;     // null when the picture doesn't work in windows
   bool has_above_right_ = false;  // for the CTU in hand
+  bool damaged_ = false;          // the slice in hand, from some CTU on
 };
 
 // Both passes ask for it at every CTU.
@@ -137,6 +143,25 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   }
 }
 
+// Behind damage, all CTUs up to the next slice are concealed.
+void unit_decoder::decode_or_conceal(const CtuContext& ctu, uint32_t ts) {
+  const slice_segment_header_t& header = ctu.segment.header;
+  const bool segment_starts = ctu.ctb_addr == header.slice_segment_address;
+  if (segment_starts && !header.dependent_slice_segment_flag) damaged_ = false;
+  if (!damaged_) {
+    try {
+      return decode(ctu, ts, segment_starts);
+    } catch (const syntax_error&) {
+      damaged_ = true;
+      picture_.set_state(kPictureError | kPictureDataDamaged);
+    }
+  }
+  conceal_ctb(ctu);
+}
+
+// Has the samples and records above and to the right ready. In a wavefront another task makes them,
+// and they are waited for as late as can be: when a block of the CTU first looks there, or else
+// behind the CTU, since its filters need them too.
 void unit_decoder::await_above_right(const CtuContext& ctu) {
   if (std::exchange(has_above_right_, true)) return;
   if (task_ && wavefronts() && ctu.ctb_y > 0) {
@@ -144,44 +169,40 @@ void unit_decoder::await_above_right(const CtuContext& ctu) {
     picture_.progress.wait_ctu_progress(task_, above, stage);
     prefetch_records_above(ctu);
   }
-  if (picture_.works_in_windows()) work_window::take_above_right(ctu);
+  if (window_) work_window::take_above_right(ctu);
+}
+
+void unit_decoder::prepare(CtuContext& ctu) {
+  if (task_) prefetch_own_records(ctu);
+  if (window_) window_->move_to(ctu);
+  has_above_right_ = false;
+  if (task_ && wavefronts()) {
+    ctu.above_right = this;
+  } else {
+    await_above_right(ctu);
+  }
+  // Blocks whose references are missing stay as they are.
+  if (picture_.has_state(kPictureLacksReferences)) blank_ctb(ctu);
+}
+
+void unit_decoder::filter_and_release(const CtuContext& ctu) {
+  if (window_) window_->ctu_decoded(ctu);
+  if (task_) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuDecoded);
+  core_.filter().filter_ctu(ctu);
+  if (window_) window_->ctu_filtered(ctu);
+  const bool tells_final =
+      ctu.picture_has_borders ? !ctu.foreign : ctu.ctb_x + 1 == sps_.PicWidthInCtbsY;
+  if (task_ && tells_final) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);
 }
 
 void unit_decoder::run(const decode_unit_t& unit) {
-  bool damaged = false;
   bool has_borders = false;
-  work_window* const window = picture_.works_in_windows() ? &core_.window() : nullptr;
   for (uint32_t ts = unit.first; ts < unit.end; ++ts) {
     CtuContext ctu = context(ts);
-    if (task_) prefetch_own_records(ctu);
-    if (window) window->move_to(ctu);
-    has_above_right_ = false;
-    if (task_ && wavefronts()) {
-      ctu.above_right = this;
-    } else {
-      await_above_right(ctu);
-    }
-    // Blocks whose references are missing stay as they are.
-    if (picture_.has_state(kPictureLacksReferences)) blank_ctb(ctu);
-    const bool segment_starts = ctu.ctb_addr == ctu.segment.header.slice_segment_address;
-    if (segment_starts && !ctu.segment.header.dependent_slice_segment_flag) damaged = false;
-    if (!damaged) {
-      try {
-        decode(ctu, ts, segment_starts);
-      } catch (const syntax_error&) {
-        damaged = true;
-        picture_.set_state(kPictureError | kPictureDataDamaged);
-      }
-    }
-    if (damaged) conceal_ctb(ctu);
+    prepare(ctu);
+    decode_or_conceal(ctu, ts);
     await_above_right(ctu);
-    if (window) window->ctu_decoded(ctu);
-    if (task_) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuDecoded);
-    core_.filter().filter_ctu(ctu);
-    if (window) window->ctu_filtered(ctu);
-    const bool tells_final =
-        ctu.picture_has_borders ? !ctu.foreign : ctu.ctb_x + 1 == sps_.PicWidthInCtbsY;
-    if (task_ && tells_final) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);
+    filter_and_release(ctu);
     has_borders |= ctu.foreign != 0;
   }
   if (has_borders) filter_borders(unit);

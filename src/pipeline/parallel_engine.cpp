@@ -27,7 +27,7 @@ class mtp::DecodingTask final : public SwitchingTask {
       : engine_(engine), job_(job), unit_(unit) {
     awaited = start_condition(*job.picture, unit);
     order = job.order + unit.first;
-    if (engine.max_pictures() > 1) lead = kLead;
+    if (engine.max_pictures() > 1) lead = kCtbLead;
     queue = &engine.pool_.task_queue();
   }
 
@@ -52,8 +52,6 @@ class mtp::DecodingTask final : public SwitchingTask {
   }
 
  private:
-  static constexpr uint32_t kLead = 4;
-
   mtp& engine_;
   pipeline_job_t& job_;
   decode_unit_t unit_;
@@ -160,7 +158,9 @@ void mtp::make_tasks(pipeline_job_t& job) {
     job.units.clear();
     list_units(picture, job.units);
     work_planes_.take(picture, picture.progress.ordered());
-    // No task waits for a picture that is no reference: it fills the gaps that the next ones leave.
+    // No task waits for a picture that is no reference: it fills the gaps that the next ones leave,
+    // and so goes behind as many of them as keep all workers busy. That is worth a tenth of the
+    // speed; behind twice as many, nothing more. Among equals, the reference goes first.
     const unsigned delay = picture.info.non_reference ? 2 * pool_.thread_count() : 0;
     job.order = (2 * (picture_count_++ + delay) + (delay > 0)) * kMaxCtbs;
     job.tasks.reserve(job.units.size());

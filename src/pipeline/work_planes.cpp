@@ -8,7 +8,7 @@ namespace hevc::decoder::pipeline {
 
 struct work_planes::entry {
   explicit entry(const CExtAllacator& allocator) : planes(allocator) {}
-  PlaneSet planes;
+  plane_set planes;
   plane_geometry_t luma, chroma;
   const picture_c* user = nullptr;
 };

@@ -66,8 +66,8 @@ class alignas(8) SwitchingTask {
 
   progress_event_t awaited = {};  // may be set before the start
   uint64_t order = 0;             // the lowest number goes first
-  // Steps by which it lets those get ahead that it has caught up with: it would soon have to leave
-  // its worker again. Only worth it when other tasks fill the time.
+  // By how many steps it lets others get ahead that it has caught up with, while there is other
+  // work for its worker. What a step is, its own code knows.
   uint32_t lead = 0;
   TaskQueue* queue = nullptr;
   SwitchingTask* next = nullptr;  // in the queue, or among those who await the same

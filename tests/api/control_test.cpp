@@ -50,7 +50,7 @@ void* host_resources(const char* name) {
   return counting_host::resources(name);
 }
 
-class stream_object : public testing::Test {
+class StreamObject : public testing::Test {
  protected:
   void TearDown() override {
     on_callback = nullptr;
@@ -89,7 +89,7 @@ class stream_object : public testing::Test {
 
 // ---- Feeding ----
 
-TEST_F(stream_object, events_stop_the_feed) {
+TEST_F(StreamObject, EventsStopTheFeed) {
   constexpr uint32_t kPicture = 0x200900, kGood = 0x500000;
   const struct {
     const char* letters;
@@ -115,7 +115,7 @@ TEST_F(stream_object, events_stop_the_feed) {
   }
 }
 
-TEST_F(stream_object, a_stopped_stream_takes_nothing_until_its_state_is_cleared) {
+TEST_F(StreamObject, AStoppedStreamTakesNothingUntilItsStateIsCleared) {
   open();
   control(CTRL_START_DECODING);
   EXPECT_EQ(feed("v.."), 1u);
@@ -127,7 +127,7 @@ TEST_F(stream_object, a_stopped_stream_takes_nothing_until_its_state_is_cleared)
   EXPECT_EQ(end(), 0u);
 }
 
-TEST_F(stream_object, an_output_picture_is_held_until_the_next_feed) {
+TEST_F(StreamObject, AnOutputPictureIsHeldUntilTheNextFeed) {
   open();
   control(CTRL_START_DECODING);
   EXPECT_EQ(feed("o.o"), 1u);
@@ -141,7 +141,7 @@ TEST_F(stream_object, an_output_picture_is_held_until_the_next_feed) {
   EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
 }
 
-TEST_F(stream_object, the_state_is_that_of_the_picture_now_held) {
+TEST_F(StreamObject, TheStateIsThatOfThePictureNowHeld) {
   open_with_callbacks([&](const char* name, const void*) {
     if (name == std::string("pic_output_callback")) {
       decoder->picture.info.decoding_error = decoder->picture.info.not_output =
@@ -158,7 +158,7 @@ TEST_F(stream_object, the_state_is_that_of_the_picture_now_held) {
   EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
 }
 
-TEST_F(stream_object, ending_gives_one_picture_a_call_and_then_0) {
+TEST_F(StreamObject, EndingGivesOnePictureACallAndThen0) {
   open();
   control(CTRL_START_DECODING);
   EXPECT_EQ(feed("www"), 3u);
@@ -170,14 +170,14 @@ TEST_F(stream_object, ending_gives_one_picture_a_call_and_then_0) {
   EXPECT_EQ(decoder->picture.reference_count, 0u);
 }
 
-TEST_F(stream_object, an_empty_buffer_ends_the_nal_unit_but_not_the_stream) {
+TEST_F(StreamObject, AnEmptyBufferEndsTheNalUnitButNotTheStream) {
   open();
   feed("w");
   EXPECT_EQ(feed(""), 0u);
   EXPECT_EQ(decoder->log, "end ");
 }
 
-TEST_F(stream_object, without_its_decoder_it_does_nothing) {
+TEST_F(StreamObject, WithoutItsDecoderItDoesNothing) {
   open();
   void* const own = std::exchange(stream->decoder, nullptr);
   EXPECT_EQ(feed("..") + end(), 0u);
@@ -189,7 +189,7 @@ TEST_F(stream_object, without_its_decoder_it_does_nothing) {
 
 // ---- Callbacks ----
 
-TEST_F(stream_object, callbacks_get_the_records_and_their_answer_ends_the_decode_call) {
+TEST_F(StreamObject, CallbacksGetTheRecordsAndTheirAnswerEndsTheDecodeCall) {
   std::string log;
   const void* last_record = nullptr;
   open_with_callbacks([&](const char* name, const void* record) {
@@ -213,7 +213,7 @@ TEST_F(stream_object, callbacks_get_the_records_and_their_answer_ends_the_decode
   EXPECT_EQ(feed("m."), 2u);
 }
 
-TEST_F(stream_object, the_host_may_close_from_any_callback) {
+TEST_F(StreamObject, TheHostMayCloseFromAnyCallback) {
   for (const char letter : std::string("vspen5hbdokm")) {
     open_with_callbacks([&](const char*, const void*) {
       if (stream) stream->close(std::exchange(stream, nullptr));
@@ -226,7 +226,7 @@ TEST_F(stream_object, the_host_may_close_from_any_callback) {
   }
 }
 
-TEST_F(stream_object, resetting_from_a_callback_waits_for_the_outer_call) {
+TEST_F(StreamObject, ResettingFromACallbackWaitsForTheOuterCall) {
   const struct {
     const char* name;
     std::function<void()> action;
@@ -252,7 +252,7 @@ TEST_F(stream_object, resetting_from_a_callback_waits_for_the_outer_call) {
   }
 }
 
-TEST_F(stream_object, a_reset_from_a_workers_callback_waits_for_the_next_call) {
+TEST_F(StreamObject, AResetFromAWorkersCallbackWaitsForTheNextCall) {
   open_with_callbacks([&](const char*, const void*) {
     stream->reset(stream);
     return uint8_t{0};
@@ -270,7 +270,7 @@ TEST_F(stream_object, a_reset_from_a_workers_callback_waits_for_the_next_call) {
 
 // ---- Opening ----
 
-TEST_F(stream_object, an_open_that_runs_out_of_memory_gives_everything_back) {
+TEST_F(StreamObject, AnOpenThatRunsOutOfMemoryGivesEverythingBack) {
   int failures = 0;
   for (;; ++failures) {
     counting_host::start(failures);
@@ -281,7 +281,7 @@ TEST_F(stream_object, an_open_that_runs_out_of_memory_gives_everything_back) {
   EXPECT_GE(failures, 3);
 }
 
-TEST(default_host, prints_messages_on_standard_output) {
+TEST(DefaultHost, PrintsMessagesOnStandardOutput) {
   input_stream_t* stream = open_stream(nullptr, nullptr, nullptr, scripted_decoder::create);
   ASSERT_NE(stream, nullptr);
   const auto print = reinterpret_cast<int (*)(const char*, ...)>(
@@ -295,7 +295,7 @@ TEST(default_host, prints_messages_on_standard_output) {
 
 // ---- Control codes ----
 
-TEST_F(stream_object, settings) {
+TEST_F(StreamObject, Settings) {
   constexpr uint32_t kDone = KQ_CONTROL_DONE, kRefused = KQ_CONTROL_REFUSED;
   const struct {
     uint32_t code, value, result;
@@ -331,7 +331,7 @@ TEST_F(stream_object, settings) {
   }
 }
 
-TEST_F(stream_object, presets) {
+TEST_F(StreamObject, Presets) {
   open();
   const struct {
     uint32_t preset, filters, mv_precision_mode;
@@ -344,7 +344,7 @@ TEST_F(stream_object, presets) {
   }
 }
 
-TEST_F(stream_object, decoding_starts_once_and_ends_with_a_reset) {
+TEST_F(StreamObject, DecodingStartsOnceAndEndsWithAReset) {
   open();
   const decoder_settings_t& settings = decoder->settings;
   uint32_t interval = 3;
@@ -374,7 +374,7 @@ TEST_F(stream_object, decoding_starts_once_and_ends_with_a_reset) {
   EXPECT_EQ(control(CTRL_GET_STATE), 0u);
 }
 
-TEST_F(stream_object, discarding_says_when_it_failed) {
+TEST_F(StreamObject, DiscardingSaysWhenItFailed) {
   open();
   control(CTRL_START_DECODING);
   feed("wwo");
@@ -392,7 +392,7 @@ TEST_F(stream_object, discarding_says_when_it_failed) {
   }
 }
 
-TEST_F(stream_object, user_data_goes_to_its_ring_and_comes_back_once) {
+TEST_F(StreamObject, UserDataGoesToItsRingAndComesBackOnce) {
   open();
   char bytes[] = "ABCDE";
   EXPECT_EQ(control(CTRL_PUT_USER_DATA, 0, bytes, 2), KQ_CONTROL_DONE);
@@ -413,7 +413,7 @@ TEST_F(stream_object, user_data_goes_to_its_ring_and_comes_back_once) {
   EXPECT_EQ(control(CTRL_GET_USER_DATA_EX, 0, &data, 8), KQ_CONTROL_NOT_FOUND);
 }
 
-TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_last) {
+TEST_F(StreamObject, QueriesAreAboutTheHeldPictureOrElseWhatWasSeenLast) {
   open();
   EXPECT_EQ(ask<sps_t>(CTRL_GET_SPS), nullptr);
   EXPECT_EQ(ask<picture_geometry_t>(CTRL_GET_PICTURE_GEOMETRY), nullptr);
@@ -455,7 +455,7 @@ TEST_F(stream_object, queries_are_about_the_held_picture_or_else_what_was_seen_l
   }
 }
 
-TEST_F(stream_object, sei_messages) {
+TEST_F(StreamObject, SeiMessages) {
   open();
   sei_message_t message;
   sei_list_t list;
@@ -484,7 +484,7 @@ TEST_F(stream_object, sei_messages) {
   EXPECT_EQ(list.size, 34u);
 }
 
-TEST_F(stream_object, default_config_and_unknown_codes) {
+TEST_F(StreamObject, DefaultConfigAndUnknownCodes) {
   open();
   decoder_config_t config, untouched;
   std::memset(&config, 0xAA, sizeof config);

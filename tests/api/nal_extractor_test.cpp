@@ -64,7 +64,7 @@ std::vector<nal_unit> feed(nal_extractor_t& extractor, const bytes& piece) {
   return units;
 }
 
-TEST(nal_extractor, equals_a_plain_splitter_for_any_pieces) {
+TEST(NalExtractor, EqualsAPlainSplitterForAnyPieces) {
   std::mt19937 random(1);
   const auto below = [&](unsigned n) { return static_cast<unsigned>(random() % n); };
   nal_extractor_t extractor(kAllocator);
@@ -90,7 +90,7 @@ TEST(nal_extractor, equals_a_plain_splitter_for_any_pieces) {
   }
 }
 
-TEST(nal_extractor, the_end_of_a_buffer_can_end_a_nal_unit) {
+TEST(NalExtractor, TheEndOfABufferCanEndANalUnit) {
   nal_extractor_t extractor(kAllocator);
   const auto feed_first = [&](const bytes& buffer) {
     extractor.reset();
@@ -114,7 +114,7 @@ TEST(nal_extractor, the_end_of_a_buffer_can_end_a_nal_unit) {
   EXPECT_EQ(take(extractor), (nal_unit{{0x44}, {}}));
 }
 
-TEST(nal_extractor, a_reset_waits_for_a_start_code_and_counts_anew) {
+TEST(NalExtractor, AResetWaitsForAStartCodeAndCountsAnew) {
   nal_extractor_t extractor(kAllocator);
   feed(extractor, {0, 0, 1, 0x42, 0, 0, 3, 1, 0, 0});
   extractor.reset();
@@ -122,7 +122,7 @@ TEST(nal_extractor, a_reset_waits_for_a_start_code_and_counts_anew) {
   EXPECT_EQ(feed(extractor, {1, 9, 9, 0, 0, 1, 0x44, 0, 0, 3, 1, 0, 0, 1}), expected);
 }
 
-TEST(nal_extractor, memory_grows_with_the_nal_unit_and_not_with_the_feed) {
+TEST(NalExtractor, MemoryGrowsWithTheNalUnitAndNotWithTheFeed) {
   bytes stream;
   for (int i = 0; i < 100; ++i) {
     stream.insert(stream.end(), {0, 0, 1});
@@ -144,7 +144,7 @@ TEST(nal_extractor, memory_grows_with_the_nal_unit_and_not_with_the_feed) {
   EXPECT_EQ(counting_host::blocks, 0);
 }
 
-TEST(nal_extractor, without_memory_the_nal_unit_is_lost_and_the_next_one_is_whole) {
+TEST(NalExtractor, WithoutMemoryTheNalUnitIsLostAndTheNextOneIsWhole) {
   // Fails for the bytes of the first NAL unit, then for its list of removed bytes.
   for (const int failure : {0, 1}) {
     counting_host::start(failure);

@@ -29,7 +29,7 @@ void crop(sps_t& sps, uint16_t left, uint16_t right, uint16_t top, uint16_t bott
   sps.conf_win_bottom_offset = bottom;
 }
 
-TEST(picture_geometry, size_follows_the_conformance_window) {
+TEST(PictureGeometry, SizeFollowsTheConformanceWindow) {
   const struct {
     uint8_t chroma_format_idc;
     uint16_t left, right, top, bottom;
@@ -47,7 +47,7 @@ TEST(picture_geometry, size_follows_the_conformance_window) {
   }
 }
 
-TEST(picture_geometry, display_aspect) {
+TEST(PictureGeometry, DisplayAspect) {
   const struct {
     uint16_t width, height;
     uint8_t aspect_ratio_idc;
@@ -70,7 +70,7 @@ TEST(picture_geometry, display_aspect) {
   }
 }
 
-TEST(picture_geometry, timing_comes_from_the_vui_then_from_the_vps) {
+TEST(PictureGeometry, TimingComesFromTheVuiThenFromTheVps) {
   sps_t sps = sps_of(64, 64);
   vps_t vps = {};
   vps.vps_time_scale = 25;
@@ -107,7 +107,7 @@ class sei_messages {
   hevc_sei_messages_c store_{CExtAllacator(nullptr, -1)};
 };
 
-TEST(picture_coding_info, field_structure_follows_pic_struct) {
+TEST(PictureCodingInfo, FieldStructureFollowsPicStruct) {
   const struct {
     uint8_t pic_struct;
     uint32_t structure, top_first, repeat_first, progressive;
@@ -129,7 +129,7 @@ TEST(picture_coding_info, field_structure_follows_pic_struct) {
   }
 }
 
-TEST(picture_coding_info, pic_struct_counts_only_where_the_stream_has_it) {
+TEST(PictureCodingInfo, PicStructCountsOnlyWhereTheStreamHasIt) {
   sps_t sps = sps_of(64, 64);
   vps_t vps = {};
   picture_info_t picture = {};
@@ -156,7 +156,7 @@ TEST(picture_coding_info, pic_struct_counts_only_where_the_stream_has_it) {
   EXPECT_EQ(info.reserved_48, 8u);
 }
 
-TEST(native_format, fourcc) {
+TEST(NativeFormat, Fourcc) {
   const struct {
     uint8_t chroma_format_idc, depth;
     const char* name;
@@ -168,7 +168,7 @@ TEST(native_format, fourcc) {
   }
 }
 
-TEST(native_format, planes_begin_at_the_first_displayed_sample) {
+TEST(NativeFormat, PlanesBeginAtTheFirstDisplayedSample) {
   uint8_t samples[3][4096];
   const struct {
     uint8_t chroma_format_idc, depth_y, depth_c;

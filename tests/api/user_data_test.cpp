@@ -7,7 +7,7 @@
 namespace dec_hevc_core {
 namespace {
 
-class user_data : public testing::Test {
+class UserData : public testing::Test {
  protected:
   bool push(unsigned ring, const std::string& text, uint64_t position) {
     return queues.push(ring, reinterpret_cast<const uint8_t*>(text.data()),
@@ -30,7 +30,7 @@ std::string keyed(const std::string& time, const std::string& rest) {
   return key + rest;
 }
 
-TEST_F(user_data, a_picture_gets_the_last_item_queued_before_it) {
+TEST_F(UserData, APictureGetsTheLastItemQueuedBeforeIt) {
   for (const unsigned ring : {0, 1}) {
     push(ring, "old", 10);
     push(ring, "first", 20);
@@ -45,7 +45,7 @@ TEST_F(user_data, a_picture_gets_the_last_item_queued_before_it) {
 }
 
 // Without start codes a NAL unit begins where its data was queued.
-TEST_F(user_data, an_item_queued_right_before_its_picture_replaces_that_of_a_lost_one) {
+TEST_F(UserData, AnItemQueuedRightBeforeItsPictureReplacesThatOfALostOne) {
   push(0, "lost", 10);
   push(0, "first", 20);
   push(0, "second", 30);
@@ -53,7 +53,7 @@ TEST_F(user_data, an_item_queued_right_before_its_picture_replaces_that_of_a_los
   EXPECT_EQ(attach(0, 30), "second");
 }
 
-TEST_F(user_data, positions_beyond_32_bits_still_order_items) {
+TEST_F(UserData, PositionsBeyond32BitsStillOrderItems) {
   const uint64_t base = uint64_t{1} << 32;
   push(0, "first", base - 5);
   push(0, "second", base + 5);
@@ -61,7 +61,7 @@ TEST_F(user_data, positions_beyond_32_bits_still_order_items) {
   EXPECT_EQ(attach(0, base + 10), "second");
 }
 
-TEST_F(user_data, a_ring_holds_31_items_of_256_bytes) {
+TEST_F(UserData, ARingHolds31ItemsOf256Bytes) {
   for (int i = 0; i < 31; ++i) ASSERT_TRUE(push(0, std::string(300, 'a' + i % 26), i));
   EXPECT_FALSE(push(0, "x", 31));
   EXPECT_TRUE(push(1, "x", 31));
@@ -73,7 +73,7 @@ TEST_F(user_data, a_ring_holds_31_items_of_256_bytes) {
   EXPECT_EQ(attach(1, 100), "");
 }
 
-TEST_F(user_data, items_passed_over_do_not_come_back_when_the_ring_wraps) {
+TEST_F(UserData, ItemsPassedOverDoNotComeBackWhenTheRingWraps) {
   for (int i = 0; i < 100; ++i) {
     push(0, "passed over", 10 * i);
     push(0, "taken", 10 * i + 1);
@@ -82,13 +82,13 @@ TEST_F(user_data, items_passed_over_do_not_come_back_when_the_ring_wraps) {
   }
 }
 
-TEST_F(user_data, an_empty_item_does_not_block_the_ring) {
+TEST_F(UserData, AnEmptyItemDoesNotBlockTheRing) {
   EXPECT_TRUE(push(0, "", 1));
   push(0, "data", 2);
   EXPECT_EQ(attach(0, 10), "data");
 }
 
-TEST_F(user_data, items_with_the_same_key_are_merged) {
+TEST_F(UserData, ItemsWithTheSameKeyAreMerged) {
   push(1, keyed("1", "a"), 10);
   push(1, keyed("1", "b"), 60);  // queued after the picture's first bytes
   push(1, keyed("2", "c"), 70);
@@ -101,7 +101,7 @@ TEST_F(user_data, items_with_the_same_key_are_merged) {
   EXPECT_EQ(attach(1, 100, true), std::string(16, 'k'));
 }
 
-TEST_F(user_data, a_key_that_runs_backwards_belongs_to_a_b_picture) {
+TEST_F(UserData, AKeyThatRunsBackwardsBelongsToABPicture) {
   struct {
     const char* description;
     std::string earlier, item, next;
@@ -123,7 +123,7 @@ TEST_F(user_data, a_key_that_runs_backwards_belongs_to_a_b_picture) {
   }
 }
 
-TEST_F(user_data, a_picture_that_is_left_out_takes_its_items_along) {
+TEST_F(UserData, APictureThatIsLeftOutTakesItsItemsAlong) {
   push(0, "first", 10);
   push(1, keyed("1", "a"), 10);
   push(1, keyed("1", "b"), 10);

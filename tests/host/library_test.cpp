@@ -12,7 +12,7 @@
 
 namespace {
 
-TEST(library, exports_four_functions_and_nothing_else) {
+TEST(Library, ExportsFourFunctionsAndNothingElse) {
   FILE* symbols = popen("nm -D --defined-only " KQ_LIBRARY, "r");
   ASSERT_NE(symbols, nullptr);
   std::set<std::string> names;
@@ -24,7 +24,7 @@ TEST(library, exports_four_functions_and_nothing_else) {
                                    "open_hevcin_Video_stream", "open_hevcin_Video_stream_ex"}));
 }
 
-class loaded_library : public testing::Test {
+class LoadedLibrary : public testing::Test {
  protected:
   void SetUp() override {
     library = dlopen(KQ_LIBRARY, RTLD_NOW | RTLD_LOCAL);
@@ -40,7 +40,7 @@ class loaded_library : public testing::Test {
   void* library = nullptr;
 };
 
-TEST_F(loaded_library, tells_its_version) {
+TEST_F(LoadedLibrary, TellsItsVersion) {
   const auto get_api = find<decltype(hevcin_Video_GetAPIExt)>("hevcin_Video_GetAPIExt");
   EXPECT_EQ(get_api(0), nullptr);
   EXPECT_EQ(get_api(2), nullptr);
@@ -65,7 +65,7 @@ TEST_F(loaded_library, tells_its_version) {
   }
 }
 
-TEST_F(loaded_library, opens_streams_and_refuses_to_convert_nothing) {
+TEST_F(LoadedLibrary, OpensStreamsAndRefusesToConvertNothing) {
   const auto open = find<decltype(open_hevcin_Video_stream)>("open_hevcin_Video_stream");
   const auto convert = find<decltype(convert_image)>("convert_image");
   input_stream_t* stream = open();

@@ -62,7 +62,7 @@ class Buffer {
         rule.has_successor = !refused;
         if (before->segments.count()) dpb_.mark_reference(*before);
         if (!refused) apply_references(picture, coded.references);
-        rule.references = static_cast<uint8_t>(dpb_.reference_count());
+        rule.references = static_cast<uint8_t>(dpb_.count_references());
         finish(*before);
       }
       before = &picture;

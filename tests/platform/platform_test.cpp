@@ -8,7 +8,7 @@
 namespace dec_hevc_core {
 namespace {
 
-TEST(cpu_features, equal_what_the_compiler_finds) {
+TEST(CpuFeatures, EqualWhatTheCompilerFinds) {
   __builtin_cpu_init();
   detect_cpu_features(0xFFFFFFFF);
   const struct {
@@ -40,7 +40,7 @@ void pin_this_thread() {
   ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
 }
 
-TEST(processor_count, follows_the_affinity_of_the_process) {
+TEST(ProcessorCount, FollowsTheAffinityOfTheProcess) {
   cpu_set_t before;
   ASSERT_EQ(sched_getaffinity(0, sizeof before, &before), 0);
   const unsigned all = CPU_COUNT(&before);
@@ -55,7 +55,7 @@ TEST(processor_count, follows_the_affinity_of_the_process) {
   EXPECT_EQ(logical_processor_count(), all);
 }
 
-TEST(numa_node, is_chosen_only_on_request) {
+TEST(NumaNode, IsChosenOnlyOnRequest) {
   const numa_request_t disabled = {0, 3}, given = {1, 3}, negative = {1, 0x80000000};
   EXPECT_EQ(choose_numa_node(nullptr), -1);
   EXPECT_EQ(choose_numa_node(&disabled), -1);
@@ -63,7 +63,7 @@ TEST(numa_node, is_chosen_only_on_request) {
   EXPECT_EQ(choose_numa_node(&negative), -1);
 }
 
-TEST(numa_node, has_the_processors_that_the_system_lists) {
+TEST(NumaNode, HasTheProcessorsThatTheSystemLists) {
   const processor_set set = processor_set::parse("1-3,8,10-11,2000\n");
   EXPECT_EQ(set.count(), 7u);
   for (const int processor : {1, 2, 3, 8, 10, 11, 2000}) EXPECT_TRUE(set.has(processor));

@@ -45,7 +45,7 @@ class FilterScene {
     picture->deblocking_on = true;
     picture->sao_on = options.sao;
     if (options.sao) {
-      work_ = std::make_unique<PlaneSet>(allocator_);
+      work_ = std::make_unique<plane_set>(allocator_);
       work_->allocate(picture->geometry(0), picture->geometry(1));
       picture->work_place = &*work_;
     }
@@ -339,7 +339,7 @@ class FilterScene {
   std::mt19937 random_;
   CExtAllacator allocator_;
   Tiles tiles_;
-  std::unique_ptr<PlaneSet> work_;
+  std::unique_ptr<plane_set> work_;
   std::unique_ptr<picture_c> references_[3];
   std::vector<scene_unit_t> units_;
   motion_front front_;
