@@ -97,7 +97,7 @@ enum {
 #define KQ_CONTROL_REFUSED 0xFFFFFFFFu /* bad value or data, or no picture to ask about */
 
 /* Each comment names what the code takes as value or data. Codes that ask for a pointer to a record
- * take the address of the host's pointer as data, and its size. */
+ * take the address of the host's pointer as data, and the size of that pointer. */
 enum {
   /* Starting. Without CTRL_START_DECODING headers are read, but pictures skipped. */
   CTRL_START_DECODING = 0x10001, /* value: KQ_SKIP_...; data: the uint32_t N of KQ_SKIP_BY_INTERVAL,
@@ -163,12 +163,19 @@ enum {
 /* Seeking. After CTRL_DISCARD the host feeds from any place, best from an IRAP picture (IDR, CRA or
  * BLA). Pictures that need earlier ones are skipped until an IRAP picture comes, a recovery point
  * SEI message, or 250 pictures are through. In the last two cases pictures are decoded with what
- * references there are, and carry their error mark while some are missing.
+ * references there are, and carry their error mark until the next IRAP picture, or until the point
+ * that the recovery point message names.
+ *
+ * Joining a live stream. A new stream object skips nothing: the same marked pictures come at once.
+ * With CTRL_DISCARD before the first feed they are skipped as above. Where an encoder refreshes its
+ * pictures bit by bit and sends no recovery points, the marks never end, although the pictures are
+ * right after a while: a host should then show marked pictures too.
  *
  * User data. The host queues an item before it feeds the first byte of a picture, and gets it back,
  * once, with that picture. Every picture should have one: a picture without takes what is queued
- * next. Of several items before one picture the last counts. Up to 31 items wait; a further one is
- * refused. The size isn't given back, so all items should have the same.
+ * next. Of several items before one picture the last counts, so a buffer should hold the start of
+ * one picture only. Up to 31 items wait; a further one is refused. The size isn't given back, so
+ * all items should have the same.
  *
  * In the second queue the first 16 bytes of a longer item are its key: neighbours with equal keys
  * become one, so that a host may repeat the item with each part of a picture. Set the top bit of
@@ -195,7 +202,8 @@ enum {
   KQ_INPUT_STREAM = 0,      /* only start codes divide the bytes */
   KQ_INPUT_NAL_UNITS = 1,   /* a buffer's end ends a NAL unit too; one that comes alone, as from MP4
                                or RTP, then needs no start code */
-  KQ_INPUT_ACCESS_UNITS = 2 /* and it ends a picture, which comes from the same call. Live video
+  KQ_INPUT_ACCESS_UNITS = 2 /* and it ends a picture, which comes from the same call: the buffer
+                               holds all NAL units of one, with start codes between them. Live video
                                should use this, with KQ_THREADING_ONE_PICTURE or _OFF and an encoder
                                that doesn't reorder: otherwise it does no more than 1 */
 };
@@ -237,8 +245,12 @@ enum {
  * With fourcc 0 nothing is copied: the record is filled, fourcc too, and its planes are the
  * decoder's own. They stay until the next feed, and must not be written: later pictures are
  * predicted from them. A sample takes 1 byte at a bit depth of 8, else 2, the low one first; luma
- * and chroma may differ (BitDepthY and BitDepthC of the SPS). A record that comes back as it was
- * answered asks for the planes of the next picture; for another stream, set its fourcc to 0.
+ * and chroma may differ (BitDepthY and BitDepthC of the SPS).
+ *
+ * A record that comes back as it was answered asks for the planes of the next picture. That holds
+ * for one stream object: another one takes the record for a place to convert into, and would write
+ * into the first one's pictures, or into freed memory. So set fourcc to 0 there, best before each
+ * call.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
  * docs/formats.md, and the planes and strides that the format has, in memory of its own: the

@@ -41,7 +41,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void process_slice_segment(bit_reader_t& reader);
   void start_refused_picture();
   void lose_picture();
-  void lose_sequence();
+  void lose_sequence_start();
   bool starts_sequence() const;
   void start_picture(const active_parameter_sets_t& active);
   void make_next_current();
@@ -88,22 +88,25 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   slice_segment_header_t header_ = {};
 
   picture_c* current_ = nullptr;  // its slices are being parsed
-  picture_c* next_ = nullptr;     // takes what comes before its first slice; null without memory
+  // Takes what comes before its first slice. Made before each NAL unit; then null only without
+  // memory.
+  picture_c* next_ = nullptr;
 
-  // What the decoder remembers, by how long it holds: each of these three ends with `= {}`.
+  // What the decoder remembers, by how long it holds: each of these three groups is cleared as a
+  // whole.
 
   // Of the latest decode call.
   struct {
     bool output_ends_it = false;  // the host is to see its picture before another replaces it
-    bool has_finished_picture = false;
+    bool has_submitted_picture = false;  // to the engine
   } call_;
 
   // Since the last flush or discard.
   struct {
     bool next_is_first = true;   // after an end of sequence, too
-    bool picture_lost = false;   // the latest access unit's: its first segment wasn't taken
-    bool sequence_lost = false;  // nor was the picture that should have started the sequence
-    uint32_t skip_counter = 0;   // pictures handed over, for KQ_SKIP_BY_INTERVAL
+    bool picture_lost = false;   // the latest access unit has none: current_ is the one before
+    bool sequence_lost = false;  // where a sequence starts is lost, so the next picture starts one
+    uint32_t skip_counter = 0;   // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
   } run_;
 
   // Since the last reset.
@@ -116,7 +119,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     uint32_t trailing_pictures = 0;  // since the latest IRAP picture
     struct {
       bool no_rasl_output = false;
-      bool after_discard = false;
+      bool after_discard = false;  // it ended the skipping: its RASL pictures may lack references
       int32_t PicOrderCntVal = 0;
     } last_irap;
 

@@ -70,7 +70,6 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
   const bool usable = parse_slice_segment_header(header_, reader, vps_store_, sps_store_,
                                                  pps_store_, context, active) &&
                       reader.byte_position() < reader.size();
-  // What a refused segment leaves out of a picture is found when that is decoded.
   if (!usable) {
     if (!header_.rps_in_force) header_.rps_in_force = &header_.rps;
     stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
@@ -80,10 +79,11 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
   if (header_.first_slice_segment_in_pic_flag) {
     if (!usable) return start_refused_picture();
     start_picture(active);
-  } else if (!usable || current_is_refused) {
-    return;
-  } else if (current_ && header_.PicOrderCntVal != current_->PicOrderCntVal) {
-    lose_picture();
+  } else {
+    if (!current_) lose_picture();
+    // What a refused segment leaves out of a picture is found when that is decoded.
+    if (!usable || current_is_refused) return;
+    if (current_ && header_.PicOrderCntVal != current_->PicOrderCntVal) lose_picture();
   }
   add_segment(reader);
 }
@@ -93,13 +93,13 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
 void decoder_c::start_refused_picture() {
   stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   // The host's data for this picture must not go to the next.
-  user_data_.attach_user_data(nullptr, true, stream_.nal_position);
+  user_data_.attach_user_data(nullptr, /*is_b_picture=*/true, stream_.nal_position);
   picture_c* const predecessor = current_;
-  const picture_c* const before =
-      predecessor || run_.next_is_first ? predecessor : dpb_.latest_reference();
+  const picture_c* before = predecessor;
+  if (!before && !run_.next_is_first) before = dpb_.latest_reference();
   if (!before || !next_) return lose_picture();
 
-  lose_sequence();
+  lose_sequence_start();
   next_->bind(*before->vps, *before->sps, *before->pps);
   next_->PicOrderCntVal = next_->info.PicOrderCntVal = header_.PicOrderCntVal;
   if (predecessor) finish_picture(next_);
@@ -111,13 +111,14 @@ void decoder_c::start_refused_picture() {
 void decoder_c::lose_picture() {
   run_.picture_lost = true;
   if (next_) next_->sei.clear();
-  lose_sequence();
+  lose_sequence_start();
 }
 
-void decoder_c::lose_sequence() {
+// If the NAL unit in hand should have started a sequence, the next picture does.
+void decoder_c::lose_sequence_start() {
   if (!starts_sequence()) return;
   run_.sequence_lost = true;
-  header_.prevTid0Pic = 0;
+  header_.prevTid0Pic = 0;  // the new sequence counts from about there
 }
 
 bool decoder_c::starts_sequence() const {
@@ -157,6 +158,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
 
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
+  // Before what it goes by (skips_left, last_irap) is the new picture's.
   if (predecessor) finish_picture(&picture);
   if (run_.next_is_first || picture.has_state(kPictureNoRaslOutput))
     stream_.recovery_points.clear();
@@ -191,7 +193,7 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
                                ? current_->segments.add_segment(*current_, header_, reader)
                                : nullptr;
   if (!segment) {
-    if (header_.first_slice_segment_in_pic_flag) lose_sequence();
+    if (header_.first_slice_segment_in_pic_flag) lose_sequence_start();
     stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
     return;
   }
@@ -226,7 +228,8 @@ void decoder_c::finish_picture(const picture_c* successor) {
     picture.output_rule.takes_a_place =
         !picture.has_state(kPictureNotOutput) && !is_dropped_rasl(picture);
     if (!is_decoded(picture)) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
-    // Those that a discard lets skip are missing references in their turn.
+    // Pictures that are skipped after a discard don't become references, so that those which need
+    // them are skipped too.
     const bool is_missing = stream_.skips_left != 0 && picture.has_state(kPictureLacksReferences);
     if (!is_missing) dpb_.mark_reference(picture);
   }
@@ -280,7 +283,7 @@ void decoder_c::submit_picture(picture_c& picture) {
   if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
   picture.info.not_output = picture.has_state(kPictureNotOutput);
   picture.info.decoding_error = picture.has_state(kPictureError);
-  call_.has_finished_picture = stream_.has_handed_over = true;
+  call_.has_submitted_picture = stream_.has_handed_over = true;
   callbacks_.pic(picture);
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
 }
@@ -360,7 +363,7 @@ void decoder_c::picture_finished(picture_c& picture) {
 // With whole access units in each buffer, a picture needn't wait for the next one to start. The
 // host gets it from the same call.
 void decoder_c::end_access_unit() {
-  if (!current_ || call_.has_finished_picture || several_pictures_at_once(settings_) ||
+  if (!current_ || call_.has_submitted_picture || several_pictures_at_once(settings_) ||
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
@@ -447,7 +450,7 @@ void decoder_c::drop_current() {
 }
 
 void decoder_c::reset() {
-  drop_current();
+  drop_current();  // before flush, which would submit it
   uint32_t state_word = 0;
   flush(true, state_word);
   allocator_.destroy(engine_);

@@ -15,9 +15,10 @@ namespace dec_hevc_core {
 namespace {
 
 // Floating-point results depend on the kernel that a pixel meets: the generic ones round halves up,
-// those with vectors to the even neighbour, and they add some terms in another order. Where vectors
-// are allowed, they take a line's pixels up to a multiple of some number, its granule, and leave
-// the last few to the generic kernel. One lane can do either, and so defines the results of both.
+// those with vectors to the even neighbour, they add some terms in another order, and a few
+// formulas differ (see kGeneric). Where vectors are allowed, they take a line's pixels up to a
+// multiple of some number, its granule, and leave the last few to the generic kernel. One lane can
+// do either, and so defines the results of both.
 enum class conv_rounding { generic, vector };
 
 template <conv_rounding kRounding>

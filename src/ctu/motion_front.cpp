@@ -24,9 +24,9 @@ void motion_front::bind_neighbour_motion(const CtuContext& ctu) {
   } else {
     front.fill(-size, size, none);
   }
-  front.store<1>(0, ctu.ctu_neighbour_mask & kCtbAboveLeft
-                        ? motion_quad_t::repeat(tree.far_borders(above - 1)[0])
-                        : none);
+  // The picture's lines count x - y within their own CTB: 1 - size to 0 is its bottom row.
+  front.store<1>(
+      0, ctu.ctu_neighbour_mask & kCtbAboveLeft ? tree.far_borders(above - 1).load(0) : none);
   if (ctu.ctu_neighbour_mask & kCtbAbove) {
     front.copy(1, size, tree.far_borders(above), 1 - size);
   } else {
@@ -45,6 +45,7 @@ void motion_front::take_above_right() {
 
 void motion_front::finish_ctu() {
   const int size = ctu_->sps.ctb_width_in_units4;
+  // One record too many, since they go in fours.
   ctu_->picture.coding_tree.far_borders(ctu_->ctb_addr).copy(1 - size, 2 * size, line(), 1 - size);
 }
 
@@ -57,7 +58,7 @@ template <edge_direction D>
   const int across = kVertical ? x : y, along = kVertical ? y : x;
   if ((across | (ctu_->ctu_neighbour_mask & (kVertical ? kCtbLeft : kCtbAbove))) == 0)
       [[unlikely]] {
-    // The other side may not be decoded yet: this is left to the filter.
+    // Another slice or tile lies beyond, and may not be decoded yet: the filter compares the two.
     if ((kVertical ? ctu_->ctb_x : ctu_->ctb_y) == 0) return;
     tree.near_borders(ctu_->ctb_addr).fill(kVertical ? 1 - y - length : x, length, motion);
     return;
@@ -79,7 +80,7 @@ void motion_front::store_pu_motion(const prediction_block_t& block, pu_motion_t 
   mark_edge<kEdgeVertical>(x, y, block.height >> 2, quad);
   mark_edge<kEdgeHorizontal>(x, y, block.width >> 2, quad);
   if (block.PartMode != PART_2Nx2N && block.partIdx == 0) {
-    line().store<1>(kUnitCorner, line().load(x - y));
+    line().store<1>(kAboveLeftOfCu, line().load(x - y));
   }
   advance(block.x, block.y, block.width, block.height, quad);
 
@@ -91,7 +92,8 @@ void motion_front::store_pu_motion(const prediction_block_t& block, pu_motion_t 
   }
 }
 
-// Its edges have the strength 2, whatever the motion beside them.
+// Its edges have the strength 2, whatever the motion beside them. For later pictures it has none,
+// which its collocated squares say since the CTU's start.
 void motion_front::add_intra(const coding_unit_t& cu) {
   advance(cu.x, cu.y, cu.size(), cu.size(), motion_quad_t::repeat({}));
 }

@@ -5,8 +5,8 @@
 //
 //   a a b b    a, b and c are decoded, N comes next. Unit (x, y) lies on diagonal x - y.
 //   a a b b    N looks at the units (1, 3), (1, 1) and (3, 1): those decoded last on the
-//   c c N N    diagonals -2, 0 and 2. Then N itself takes the diagonals -1 to 1.
-//   c c N N
+//   c c N N    diagonals -2, 0 and 2. Its edges also have (1, 2) and (2, 1) beside them, so they
+//   c c N N    are marked before N itself takes the diagonals -1 to 1.
 
 #include "ctu/coding_unit.h"
 #include "picture/ctu_context.h"
@@ -21,17 +21,20 @@ class motion_front {
   void start_slice(const Segment& segment);
   // If the CTU to the left is available, it must have been the one before.
   void bind_neighbour_motion(const CtuContext& ctu);
-  // Part of that, unless that CTB comes late.
+  // Takes the unit above and to the right of the CTB. The function before does so, unless
+  // CtuContext::above_right says that it may not be decoded yet.
   void take_above_right();
-  // Leaves with the picture what the CTUs to the right and below need.
+  // Leaves with the picture the bottom row, for the CTUs below, and the right column, for
+  // deblocking between slices and tiles.
   void finish_ctu();
 
   // The record of a position of the picture that is decoded and touches what is not. It has no
   // motion beyond the borders of slice, tile and picture to the left and above.
   int diagonal(int x, int y) const { return (x >> 2) - (y >> 2) - first_diagonal_; }
   // Two further records: one without motion, and that of the unit above and left of a divided
-  // coding unit, whose diagonal the first block takes while the second may still ask for it.
-  static constexpr int kNone = 22, kUnitCorner = 23;
+  // coding unit. The first block takes its diagonal; the second still asks for it when the blocks
+  // of an 8x8 coding unit share their merge candidates.
+  static constexpr int kNone = 22, kAboveLeftOfCu = 23;
   static int select(bool usable, int record) { return kNone + ((record - kNone) & -int{usable}); }
   pu_motion_t operator[](int record) const { return line()[record]; }
   bool is_inter(int record) const { return (*this)[record].is_inter(); }
@@ -52,10 +55,10 @@ class motion_front {
   }
 
  private:
-  // A CTB of 16 units and its neighbours have the diagonals -17 to 17. Vectors of four records
-  // reach up to 3 farther on either side; the two further records come last.
-  static constexpr int kBefore = 20, kPitch = kBefore + kUnitCorner + 1;
-  static_assert(kNone > 17 + 3 && kPitch % 4 == 0);
+  // A CTB of 16 units and its neighbours have the diagonals -17 to 17. Loads and stores of four
+  // records reach up to 3 farther on either side; the two further records come last.
+  static constexpr int kBefore = 20, kPitch = kBefore + kAboveLeftOfCu + 1;
+  static_assert(kNone > 17 + 3);
 
   motion_line_t line() const { return {words_ + kBefore, kPitch}; }
   template <edge_direction D>
@@ -64,7 +67,7 @@ class motion_front {
   const CtuContext* ctu_ = nullptr;
   int first_diagonal_ = 0;                  // of the picture, through the CTB's corner
   uint8_t ref_id_[2][1 + kMaxRefIdx] = {};  // by ref_idx + 1
-  alignas(16) mutable uint32_t words_[3 * kPitch] = {};
+  mutable uint32_t words_[3 * kPitch] = {};
 };
 
 }  // namespace dec_hevc_core

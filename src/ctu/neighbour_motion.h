@@ -55,7 +55,7 @@ inline int fetch_neighbour_motion(const CtuContext& ctu, const motion_front& fro
   // The second block of a unit with shared candidates stands for the whole unit.
   const bool shares =
       position == kNeighbourB2 && block.PartMode == PART_2Nx2N && block.partIdx == 1;
-  return front.select(usable, shares ? front.kUnitCorner : front.diagonal(x, y));
+  return front.select(usable, shares ? front.kAboveLeftOfCu : front.diagonal(x, y));
 }
 
 }  // namespace dec_hevc_core

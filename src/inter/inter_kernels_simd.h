@@ -2,9 +2,9 @@
 // The vector kernels of motion compensation.
 //
 // A block is worked in strips of columns, all rows of a strip before the next. A vector of two
-// lanes takes two rows of a strip that fills one lane. Kernels are flattened: what they call passes
-// arrays of vectors, which must stay in registers. They work on a copy of the block's description,
-// or compilers would read it again after every store.
+// lanes takes two rows of a strip that fits in one lane. Kernels are flattened: what they call
+// passes arrays of vectors, which must stay in registers. They work on a copy of the block's
+// description, or compilers would read it again after every store.
 
 #include "inter/inter_kernels.h"
 #include "simd/vector.h"
@@ -126,9 +126,10 @@ inline void filter_row(const Taps& taps, Load from_tap, Sums& even, Sums& odd) {
   odd = taps.sum(odd_samples);
 }
 
-// Filters down the columns of a strip. `rows(last)` gives the next rows, beginning with those under
-// the first tap; of the last ones only the first exists. `out(y, low, high)` takes the sums of the
-// lower and of the upper half of each lane.
+// Filters down the columns of a strip. `rows(last)` gives the next vector of rows, from the row on
+// that the first tap of result 0 meets. With two rows a vector the last one has only its first row:
+// height + N - 1 is odd. `out(y, low, high)` takes the sums of the lower and of the upper half of
+// each lane.
 //
 // A multiply-add wants two rows in one vector, sample beside sample. Result y comes from the rows y
 // and y + 1, y + 2 and y + 3, and so on:
@@ -157,7 +158,9 @@ inline void filter_columns(int height, const Taps& taps, Source rows, Out out) {
     out(y, taps.sum(low), taps.sum(high));
   };
 
-  if constexpr (kPairs <= 4) {  // which are all that the registers hold: a window that moves down
+  // A pair takes two vectors, for the lower and the upper halves of the lanes. Four pairs are all
+  // that the registers hold beside the taps: a window that moves down.
+  if constexpr (kPairs <= 4) {
     V pairs[kPairs][2];
     for (int i = 0; i < kPairs - 1; ++i) next_pair(pairs[i], false);
     for (int y = 0; y < height; y += Rows) {
@@ -169,6 +172,7 @@ inline void filter_columns(int height, const Taps& taps, Source rows, Out out) {
       }
     }
   } else {  // all pairs first, then all results
+    static_assert(Rows == 1);
     V pairs[64 + N][2];
     const int count = height + kPairs - 1;
     for (int i = 0; i < count; ++i) next_pair(pairs[i], i == count - 1);
@@ -209,6 +213,8 @@ inline i16v round_shift(i16v value, int shift) {
   }
 }
 
+// Keeps values in 16 bits. Where a second pass follows, it has to be before that; taps add up to
+// 64, so it stays off.
 inline i16v subtract_bias(i16v value) { return value - splat<i16v>(kIntermediateBias); }
 
 // 32-bit sums to 16 bits: those of half lanes, and those of even and odd columns.
@@ -240,8 +246,8 @@ inline void store_samples(uint16_t* dst, ptrdiff_t stride, i16v value, int bit_d
   store_rows<2 * C>(dst, stride, clamp(value, i16v{}, splat<i16v>((1 << bit_depth) - 1)));
 }
 
-// Takes rows of a strip of C columns: samples, not yet clipped, for uni-prediction, else values of
-// the intermediate block.
+// Takes rows of a strip of C columns: samples, not yet clipped, for uni-prediction, else values as
+// the intermediate block has them.
 template <inter_kind Kind, int C, class S>
 inline void put(const inter_block_t<S>& block, int x, int y, i16v value) {
   int16_t* const intermediate = block.intermediate->value + y * kIntermediatePitch + x;
@@ -276,7 +282,7 @@ inline void put(const inter_block_t<uint8_t>& block, int x, int y, i16v low, i16
 
 // ---- Prediction from 16-bit values, with 32-bit sums --------------------------------------------
 
-// Taps are scaled up by what a bit depth lacks, so that all shifts are constants.
+// Taps are scaled up by what a bit depth lacks to 14 bits, so that all shifts are constants.
 template <int N, int C, int Shift, class S>
 inline i16v filtered_words(const S* src, ptrdiff_t stride, const taps_t<N, i16v, i16v>& taps,
                            int round) {
@@ -290,6 +296,7 @@ inline i16v filtered_words(const S* src, ptrdiff_t stride, const taps_t<N, i16v,
 template <int N, inter_kind Kind, int C, class S, class Source>
 inline void predict_second_pass(const inter_block_t<S>& block, int x, Source rows) {
   constexpr bool kUni = Kind == kInterUni;
+  // Back to samples it is 6 + 14 - depth bits; the taps' scale makes that 12.
   const int scale = sizeof(S) == 1 || !kUni ? 0 : block.bit_depth - 8;
   filter_columns<N, kRows<2 * C>>(
       block.height, word_taps<N>(block.taps_y, scale), rows, [&](int y, i32v low, i32v high) {
@@ -524,7 +531,8 @@ template <class S>
 // ---- Explicit weighting -------------------------------------------------------------------------
 
 template <class S>
-[[gnu::flatten]] void weight(const weighted_block_t<S>& block) {
+[[gnu::flatten]] void weight(const weighted_block_t<S>& given) {
+  const auto block = given;
   const i16v weights = splat_pair<i16v>(block.weight[0], block.weight[1]);
   const u32v addend = splat<u32v>(block.addend);
   const int shift = block.shift;

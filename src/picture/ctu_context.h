@@ -17,8 +17,9 @@ enum ctb_neighbour : uint8_t {
 
 struct CtuContext;
 
-// In wavefronts, somebody else may still be decoding the CTB above and to the right. A block that
-// is the first to look there asks for it; the pipeline, which knows how to wait, answers.
+// In wavefronts, somebody else may still be decoding the CTB above and to the right. The coding
+// unit in the CTU's upper right corner, the only one that can look there, asks for it when it
+// starts; the pipeline, which knows how to wait, answers.
 class late_neighbour {
  public:
   virtual void await_above_right(const CtuContext& ctu) = 0;

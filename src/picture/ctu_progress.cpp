@@ -25,7 +25,7 @@ void CtuProgress::start(bool ordered) {
 
 void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const {
   const TaskQueue& queue = *task.queue;
-  uint32_t lead = kCtbLead;  // without hurry, the fewest wakings are best
+  uint32_t lead = kCtbLead;  // at the pace of playback, the fewest wakings are best
   if (queue.work_is_near()) {
     // The row above is mostly about to get there. While no other work is left for this thread,
     // looking again is quicker than leaving and coming back: by 2 % for one picture at a time. To
@@ -33,9 +33,10 @@ void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage 
     constexpr std::chrono::microseconds kLimit(80);
     queue.spin(kLimit, [&] { return has_reached(ctb_addr, stage) || queue.has_work(); });
     if (has_reached(ctb_addr, stage)) return;
-    lead = queue.has_work() ? task.lead : 0;
+    lead = queue.has_work() ? task.lead : 0;  // with nothing else to do, back as soon as can be
   }
-  // What comes later in a row says that all before it is there.
+  // What comes later in a row says that all before it is there. Only of a row's last CTB does
+  // anybody await kCtuFinal.
   const uint32_t row_end = (ctb_addr / width_ + 1) * width_ - 1;
   task.wait_for(event(ordered_ ? std::min(ctb_addr + lead, row_end) : ctb_addr, stage));
   if (!has_reached(ctb_addr, stage)) throw picture_dropped();

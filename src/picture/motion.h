@@ -27,7 +27,7 @@ struct ref_indices_t {
   }
 
   // A byte for each. Once the block is stored, two more follow: Segment::ref_id of each reference,
-  // 0 without one.
+  // 0 without one. Deblocking compares these, as an index means another picture elsewhere.
   uint32_t word;
 };
 

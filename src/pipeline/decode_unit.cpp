@@ -25,8 +25,8 @@ uint8_t compute_ctu_boundary_flags(const CtuContext& ctu, engine_partitioning pa
   return result;
 }
 
-// What a CTB of a wavefront needs of the row above: syntax the CTB to the right, the loop filter
-// the one above.
+// What a CTB of a wavefront needs of the row above: the CTB to the right decoded, by which time the
+// one above is filtered; in the last column, that one filtered.
 std::pair<uint32_t, ctu_stage> row_above(const picture_c& picture, uint32_t ctb_addr) {
   const uint32_t width = picture.sps->PicWidthInCtbsY;
   const uint32_t above = ctb_addr - width;
@@ -69,7 +69,7 @@ class unit_decoder final : late_neighbour {
   }
 
   CtuContext context(uint32_t ts) const;
-  void start_segment(const CtuContext& ctu, uint32_t ts, bool segment_starts);
+  void start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void decode(const CtuContext& ctu, uint32_t ts, bool segment_starts);
   void decode_or_conceal(const CtuContext& ctu, uint32_t ts);
   void await_above_right(const CtuContext& ctu) override;
@@ -84,12 +84,12 @@ class unit_decoder final : late_neighbour {
   const Tiles& tiles_;
   const engine_partitioning partitioning_;
   SwitchingTask* const task_;
-  work_window* const window_;     // null when the picture doesn't work in windows
-  bool has_above_right_ = false;  // for the CTU in hand
-  bool damaged_ = false;          // the slice in hand, from some CTU on
+  work_window* const window_;         // null when the picture doesn't work in windows
+  bool above_right_awaited_ = false;  // for the CTU in hand
+  bool damaged_ = false;              // the slice in hand, from some CTU on
 };
 
-// Both passes ask for it at every CTU.
+// Both passes, run and filter_borders, call it for every CTU: here a dropped picture is left.
 CtuContext unit_decoder::context(uint32_t ts) const {
   if (picture_.is_dropped()) throw picture_dropped();
   CtuContext ctu(picture_, tiles_.CtbAddrTsToRs[ts]);
@@ -99,7 +99,7 @@ CtuContext unit_decoder::context(uint32_t ts) const {
   return ctu;
 }
 
-void unit_decoder::start_segment(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
+void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
   const Segment& segment = ctu.segment;
   const slice_segment_header_t& header = segment.header;
   const uint32_t substream = substream_of(ctu);
@@ -116,6 +116,7 @@ void unit_decoder::start_segment(const CtuContext& ctu, uint32_t ts, bool segmen
   }
   decoder.setup_slice(segment);
   if (wavefronts() && ctu.ctb_x == 0 && (ctu.ctu_neighbour_mask & kCtbAboveRight)) {
+    // They are there since start_condition.
     decoder.cabac.contexts = picture_.wpp_contexts[ctu.ctb_y - 1u];
   } else {
     cabac_init_contexts(decoder.cabac, segment.table_index, header.SliceQpY);
@@ -124,7 +125,7 @@ void unit_decoder::start_segment(const CtuContext& ctu, uint32_t ts, bool segmen
 
 void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
   BaseCtuDecoder& decoder = core_.decoder();
-  if (segment_starts || starts_substream(ts)) start_segment(ctu, ts, segment_starts);
+  if (segment_starts || starts_substream(ts)) start_substream(ctu, ts, segment_starts);
 
   const bool segment_ended = decoder.decode_ctu(ctu);
   if (wavefronts() && ctu.ctb_x == 1) {
@@ -143,7 +144,7 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   }
 }
 
-// Behind damage, all CTUs up to the next slice are concealed.
+// Behind damage, all CTUs up to the next slice or the unit's end are concealed.
 void unit_decoder::decode_or_conceal(const CtuContext& ctu, uint32_t ts) {
   const slice_segment_header_t& header = ctu.segment.header;
   const bool segment_starts = ctu.ctb_addr == header.slice_segment_address;
@@ -159,15 +160,16 @@ void unit_decoder::decode_or_conceal(const CtuContext& ctu, uint32_t ts) {
   conceal_ctb(ctu);
 }
 
-// Has the samples and records above and to the right ready. In a wavefront another task makes them,
-// and they are waited for as late as can be: when a block of the CTU first looks there, or else
-// behind the CTU, since its filters need them too.
+// Has the CTB above and to the right ready; the one above was, when the CTU before waited for it.
+// In a wavefront another task decodes it, and it is waited for as late as can be: when the coding
+// unit in the CTU's upper right corner starts. If none does, as with damage, that is after the CTU,
+// whose filters need the CTB above filtered.
 void unit_decoder::await_above_right(const CtuContext& ctu) {
-  if (std::exchange(has_above_right_, true)) return;
-  if (task_ && wavefronts() && ctu.ctb_y > 0) {
+  if (std::exchange(above_right_awaited_, true)) return;
+  if (ctu.above_right && ctu.ctb_y > 0) {
     const auto [above, stage] = row_above(picture_, ctu.ctb_addr);
     picture_.progress.wait_ctu_progress(task_, above, stage);
-    prefetch_records_above(ctu);
+    if (above != ctu.ctb_addr - sps_.PicWidthInCtbsY) prefetch_records_above(ctu);
   }
   if (window_) work_window::take_above_right(ctu);
 }
@@ -175,13 +177,13 @@ void unit_decoder::await_above_right(const CtuContext& ctu) {
 void unit_decoder::prepare(CtuContext& ctu) {
   if (task_) prefetch_own_records(ctu);
   if (window_) window_->move_to(ctu);
-  has_above_right_ = false;
+  above_right_awaited_ = false;
   if (task_ && wavefronts()) {
     ctu.above_right = this;
   } else {
-    await_above_right(ctu);
+    await_above_right(ctu);  // it is there: this only takes the window's lines
   }
-  // Blocks whose references are missing stay as they are.
+  // Blocks whose references are missing aren't written, and stay grey.
   if (picture_.has_state(kPictureLacksReferences)) blank_ctb(ctu);
 }
 
@@ -190,6 +192,7 @@ void unit_decoder::filter_and_release(const CtuContext& ctu) {
   if (task_) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuDecoded);
   core_.filter().filter_ctu(ctu);
   if (window_) window_->ctu_filtered(ctu);
+  // Without borders only the end of a row tells it (CtuProgress::start).
   const bool tells_final =
       ctu.picture_has_borders ? !ctu.foreign : ctu.ctb_x + 1 == sps_.PicWidthInCtbsY;
   if (task_ && tells_final) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);

@@ -30,7 +30,7 @@ progress_event_t row_above_finished(const picture_c& picture, const decode_unit_
 
 // Decodes and filters the CTBs of a unit and releases their stages. With a task, other tasks decode
 // the units before: it waits for their CTBs where the standard or the filters need them. After
-// damage, the CTBs up to the next slice get sound records and the picture its error marks. With the
+// damage, its CTBs up to the next slice get sound records and the picture its error marks. With the
 // next CTB it leaves a picture that has been dropped.
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task);
 

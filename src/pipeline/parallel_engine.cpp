@@ -27,6 +27,7 @@ class mtp::DecodingTask final : public SwitchingTask {
       : engine_(engine), job_(job), unit_(unit) {
     awaited = start_condition(*job.picture, unit);
     order = job.order + unit.first;
+    // With one picture at a time there is too little other work for that.
     if (engine.max_pictures() > 1) lead = kCtbLead;
     queue = &engine.pool_.task_queue();
   }
@@ -140,8 +141,9 @@ mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
   changed_.wait(guard, [&] { return has_room(); });
   pipeline_job_t& job = job_at(in_flight_++);
   // Workers are worth keeping awake only while pictures come as fast as they are decoded: a host
-  // that feeds at the pace of playback gains nothing from it, and pays with processor time. Its
-  // pieces may hold two or three pictures, or one that comes right after another.
+  // that feeds at the pace of playback gains nothing from it, and pays with processor time. So they
+  // do only after kHurry of work without a gap of kPause: a buffer of the host's may hold two or
+  // three pictures, and that is no hurry yet.
   constexpr std::chrono::milliseconds kPause(1), kHurry(20);
   const Clock::time_point now = Clock::now();
   if (in_flight_ == 1 && now - idle_since_ >= kPause) busy_since_ = now;
@@ -160,7 +162,9 @@ void mtp::make_tasks(pipeline_job_t& job) {
     work_planes_.take(picture, picture.progress.ordered());
     // No task waits for a picture that is no reference: it fills the gaps that the next ones leave,
     // and so goes behind as many of them as keep all workers busy. That is worth a tenth of the
-    // speed; behind twice as many, nothing more. Among equals, the reference goes first.
+    // speed; behind twice as many, nothing more.
+    // The lowest order goes first. A picture has two ranges of kMaxCtbs: one for a reference, and
+    // one behind it for a picture that was put back to this place.
     const unsigned delay = picture.info.non_reference ? 2 * pool_.thread_count() : 0;
     job.order = (2 * (picture_count_++ + delay) + (delay > 0)) * kMaxCtbs;
     job.tasks.reserve(job.units.size());

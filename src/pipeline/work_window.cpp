@@ -27,8 +27,8 @@ constexpr int kMaxCtb = 64;
 constexpr int kAbove = kFinalLag + 2;  // SAO looks one row further up, in chroma too
 constexpr int kColumns = 7 * kMaxCtb;
 constexpr int kRows = kAbove + kMaxCtb + 2;  // and, at the picture's end, further down
-// A CTU starts this far from the window's left end after a move: behind the CTB that awaits SAO,
-// and the 16 columns before that one.
+// A CTU starts this far from the window's left end after a move. Before it are the CTB that awaits
+// SAO, and one more column that SAO looks at; 16 of them, which copy_rows has.
 constexpr int kHome = 2 * kMaxCtb;
 constexpr size_t kPlaneBytes = 2 * kColumns * kRows;  // chroma takes a quarter
 
@@ -80,6 +80,7 @@ struct lines_t {
 constexpr lines_t kUnfiltered = {-Filter::kDeblockingLag, Filter::kDeblockingLag, 0};
 constexpr lines_t kDeblocked = {-kAbove, kAbove - Filter::kDeblockingLag, -Filter::kDeblockingLag};
 
+// Of a luma line in one CTB, with its share of the chroma lines.
 size_t line_bytes(const picture_c& picture) {
   const int bytes = 2 * picture.geometry(0).bytes_per_sample + picture.geometry(1).bytes_per_sample;
   return picture.sps->CtbSizeY * bytes / 2;
@@ -128,6 +129,7 @@ void move_left(const CtuContext& ctu, const rect_t& block, int columns) {
 void work_window::allocate() {
   if (memory_.data()) return;
   memory_.reserve(kPlaneBytes * 3 / 2);
+  // SAO reads beyond the picture's borders, and then undoes what it has made of that.
   std::memset(memory_.data(), 0, memory_.capacity());
 }
 
@@ -135,6 +137,7 @@ void work_window::prepare_lines(picture_c& picture) {
   const size_t size = (picture.sps->PicWidthInCtbsY + 1) * kAbove * line_bytes(picture);
   if (picture.window_lines.capacity() >= size) return;
   picture.window_lines.reserve(size);
+  // A row that is concealed for lack of memory leaves no lines.
   std::memset(picture.window_lines.data(), 0, size);
 }
 

@@ -19,8 +19,10 @@ class work_window {
   void allocate();
   static void prepare_lines(picture_c& picture);
 
-  // In this order for every CTU of a row. The first sets the CTU's work planes. From the second on
-  // the row above must have decoded the CTU to the right, and filtered the one before that.
+  // In this order for every CTU of a row. move_to sets the CTU's work planes, and reads what the
+  // row above has left when that row's first CTU is decoded. take_above_right, which may come as
+  // late as behind the CTU's decoding, and all after it need the CTU above and to the right
+  // decoded, and the one above filtered.
   void move_to(CtuContext& ctu);
   static void take_above_right(const CtuContext& ctu);
   static void ctu_decoded(const CtuContext& ctu);

@@ -66,8 +66,8 @@ class alignas(8) SwitchingTask {
 
   progress_event_t awaited = {};  // may be set before the start
   uint64_t order = 0;             // the lowest number goes first
-  // By how many steps it lets others get ahead that it has caught up with, while there is other
-  // work for its worker. What a step is, its own code knows.
+  // By how many steps it lets others get ahead that it has caught up with, while work is near and
+  // its worker has some. What a step is, its own code knows.
   uint32_t lead = 0;
   TaskQueue* queue = nullptr;
   SwitchingTask* next = nullptr;  // in the queue, or among those who await the same

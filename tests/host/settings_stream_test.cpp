@@ -144,31 +144,62 @@ TEST(Settings, SkippedPicturesKeepTheirPlace) {
   }
 }
 
+// The stream with a message for each picture, of unregistered user data and one byte.
+NalUnits with_messages(const char* name) {
+  NalUnits units;
+  for (const NalUnit& unit : split(test_stream(name))) {
+    if (unit.starts_picture()) units.push_back(nal_unit(kNalPrefixSei, "\x05\x01\x2a\x80"));
+    units.push_back(unit);
+  }
+  return units;
+}
+
+// How many of them the picture has that was output last.
+unsigned count_messages(StreamHost& host) {
+  sei_list_t messages = {};
+  host.control(CTRL_GET_SEI_MESSAGES, 0, &messages, sizeof messages);
+  const auto* next = reinterpret_cast<const uint8_t*>(messages.first);
+  unsigned found = 0;
+  for (uint32_t i = 0; i < messages.count; ++i) {
+    const auto& message = *reinterpret_cast<const sei_message_t*>(next);
+    found += message.payloadType == 5 && message.payloadSize == 1;
+    next += sizeof message + message.payloadSize;
+  }
+  return found;
+}
+
+// In live video no picture is in hand when the rest of the damaged one comes.
+TEST(Settings, LostPicturesOfLiveVideoTakeTheirMessagesAlong) {
+  StreamHost host({KQ_THREADING_OFF, 1});
+  host.control(CTRL_SET_INPUT_MODE, KQ_INPUT_ACCESS_UNITS);
+  host.on_picture = [&](const picture_info_t&) { EXPECT_EQ(count_messages(host), 1u); };
+  host.start();
+  std::string access_unit;
+  unsigned pictures = 0;
+  for (const NalUnit& unit : with_messages("slice_header_extras")) {
+    if (unit.type() == kNalPrefixSei && pictures > 0) {
+      host.feed(access_unit);
+      access_unit.clear();
+    }
+    const bool is_lost = unit.starts_picture() && pictures++ == 2;
+    if (!is_lost) access_unit += join({unit});
+  }
+  host.feed(access_unit);
+  host.end();
+  EXPECT_EQ(host.pictures.size(), pictures - 1);
+}
+
 // Each picture takes its messages along, even those that name no layer.
 TEST(Settings, LeaveOutTemporalLayers) {
-  constexpr uint32_t kUnregisteredUserData = 5;
   for (const char* name : {"ra_gop16_tlayers_cra", "ra_gop8_idr"}) {
-    NalUnits units;
-    for (const NalUnit& unit : split(test_stream(name))) {
-      if (unit.starts_picture()) units.push_back(nal_unit(kNalPrefixSei, "\x05\x01\x2a\x80"));
-      units.push_back(unit);
-    }
+    const NalUnits units = with_messages(name);
     const std::string bytes = join(units);
     for (const Threading& threading : kThreadings) {
       for (int layers = 1; layers <= 5; ++layers) {
         StreamHost host(threading);
         host.control(CTRL_SET_TEMPORAL_LAYERS, layers);
         host.on_picture = [&](const picture_info_t&) {
-          sei_list_t messages = {};
-          host.control(CTRL_GET_SEI_MESSAGES, 0, &messages, sizeof messages);
-          const auto* next = reinterpret_cast<const uint8_t*>(messages.first);
-          unsigned found = 0;
-          for (uint32_t i = 0; i < messages.count; ++i) {
-            const auto& message = *reinterpret_cast<const sei_message_t*>(next);
-            found += message.payloadType == kUnregisteredUserData && message.payloadSize == 1;
-            next += sizeof message + message.payloadSize;
-          }
-          EXPECT_EQ(found, 1u) << name << ", " << layers << ", " << threading;
+          EXPECT_EQ(count_messages(host), 1u) << name << ", " << layers << ", " << threading;
         };
         host.start();
         host.feed(bytes);

@@ -39,7 +39,8 @@ floats_t<Lanes> as_floats(const codes_t<Lanes>& pixel) {
   return each_component(pixel, Lanes::to_float);
 }
 
-// Of bytes. The last bit of a quotient may differ from that of the product, which is quicker.
+// Of bytes. The first gives the same in all lanes. The second is quicker: vectors multiply, and the
+// last bit may differ from that of the quotient.
 template <class Lanes>
 floats_t<Lanes> divided_by_255(const codes_t<Lanes>& pixel) {
   return each_component(as_floats<Lanes>(pixel),

@@ -45,6 +45,9 @@ struct pair_factors_t {
 
 // Linear light goes from 0 to this, which is white.
 constexpr int32_t kWhite = 65535;
+// Where floating point allows it, the codes that a table takes to light are finer than the depth:
+// from 0 to this.
+constexpr int32_t kFinestCode = 65535;
 
 // XYZ always goes with the primaries and the white of sRGB.
 constexpr float kRgbToXyz[3][3] = {{0.4124564f, 0.3575761f, 0.1804375f},

@@ -35,7 +35,7 @@ class pixel_operation {
   static constexpr bool kWords = kOperation.in == sample_type::words;
   static constexpr bool kFromFloats = kOperation.in == sample_type::floats;
   static constexpr bool kToFloats = kOperation.out == sample_type::floats;
-  using code_t = std::conditional_t<kWords, uint16_t, uint8_t>;  // on at least one side
+  using code_t = std::conditional_t<kWords, uint16_t, uint8_t>;  // words only ever become words
   static constexpr bool is(conv_family from, conv_family to) {
     return kOperation.from == from && kOperation.to == to;
   }
@@ -55,7 +55,7 @@ class pixel_operation {
     if constexpr (is(xyz, yuv)) return xyz_to_yuv(within_depth(pixel));
     if constexpr (is(xyz, rgb)) return xyz_to_rgb(within_depth(pixel));
     if constexpr (is(rgb, xyz)) {
-      const codes_t<Lanes> codes = quantised<Lanes>(pixel, kFixed ? 255 : kWhite);
+      const codes_t<Lanes> codes = quantised<Lanes>(pixel, kFixed ? 255 : kFinestCode);
       return xyz_from_rgb<Lanes, kMath>(within_depth(codes), p_);
     }
   }
@@ -93,9 +93,9 @@ class pixel_operation {
     } else if constexpr (kFixed) {
       return xyz_from_rgb<Lanes, kMath>(fixed_rgb<Lanes, code_t>(yuv, p_), p_);
     } else {
-      const float scale = kFromFloats ? kWhite : static_cast<float>(kWhite) / p_.top;
+      const float scale = kFromFloats ? kFinestCode : static_cast<float>(kFinestCode) / p_.top;
       const codes_t<Lanes> fine_rgb = each_component(float_rgb<Lanes>(yuv, p_), [&](floats c) {
-        return nearest<Lanes>(c * scale, 0, kWhite);
+        return nearest<Lanes>(c * scale, 0, kFinestCode);
       });
       return xyz_from_rgb<Lanes, kMath>(fine_rgb, p_);
     }
@@ -126,6 +126,7 @@ class pixel_operation {
       const floats_t<Lanes> scaled = each_component(rgb, [&](floats c) { return c * top; });
       return yuv_codes<Lanes, code_t>(float_yuv<Lanes>(scaled, p_), p_);
     } else {
+      // Here chroma has its zero at 127.5, not at 128. Known results have it so.
       const conv_rgb_yuv_params_t& f = p_.rgb_yuv;
       const auto [y, v, u] = float_yuv<Lanes>(rgb, p_);
       return codes_t<Lanes>{nearest<Lanes>(y * 255.0f, f.low, f.luma_high),

@@ -35,7 +35,7 @@ typename Lanes::ints fixed_primary(const float (&row)[3], int bits, const codes_
   return terms[0] + terms[1] + terms[2];
 }
 
-// The second tables reach as far as white does, so their indexes need no limit.
+// The second tables reach as far as white does, whose Z is above 1, so their indexes need no limit.
 template <class Lanes, conv_math kMath>
 codes_t<Lanes> xyz_from_rgb(const codes_t<Lanes>& rgb, const pair_factors_t& p) {
   if constexpr (kMath == conv_math::fixed) {
@@ -52,8 +52,8 @@ codes_t<Lanes> xyz_from_rgb(const codes_t<Lanes>& rgb, const pair_factors_t& p) 
   }
 }
 
-// On the scale of the second table (transfer_tables.cpp): from 0 to 1 for YUV, and for floats in
-// floating point, else that of the codes.
+// On the scale of the second table (transfer_tables.cpp). In floating point that is 0 to 1 when YUV
+// or floats are to be written, else it is that of the codes.
 template <class Lanes>
 floats_t<Lanes> float_rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors_t& p) {
   const auto light = change_primaries<Lanes>(kXyzToRgb, look_up<Lanes>(p.curves.decode, xyz));
@@ -62,7 +62,7 @@ floats_t<Lanes> float_rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors
                         }));
 }
 
-// In fixed point, too, only the vector kernels do without floats.
+// Here the generic kernels use floats even in fixed point.
 template <class Lanes, conv_math kMath>
 codes_t<Lanes> rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors_t& p) {
   if constexpr (kMath == conv_math::fixed && !Lanes::kGeneric) {

@@ -49,7 +49,7 @@ void make_tables_to_xyz(conv_transfer_tables_t& tables, const conv_pair_setup_t&
     // RGB that comes as floats or out of YUV has more steps than its depth.
     const bool fine =
         setup.in.family == conv_family::yuv || setup.in.format == conv_format_id::B32F;
-    tabulate(tables.decode, fine ? kWhite : top, [&](float x) { return light(x) * kWhite; });
+    tabulate(tables.decode, fine ? kFinestCode : top, [&](float x) { return light(x) * kWhite; });
     tabulate(tables.encode, kWhite, code, kHeadroom);
   }
 }

@@ -74,6 +74,7 @@ V every_other(V a, V b) {
     const auto half = [](simd::u16v v, bool odd) { return odd ? v >> 8 : v & 0xff; };
     return simd::pack<uint8_t>(half(simd::u16v(a), kOddOfA), half(simd::u16v(b), kOddOfB));
   } else if constexpr (simd::vector_of<V, uint16_t>) {
+    // With their sign, as pack wants it.
     const auto half = [](simd::u32v v, bool odd) { return simd::i32v(odd ? v : v << 16) >> 16; };
     return V(simd::pack<int16_t>(half(simd::u32v(a), kOddOfA), half(simd::u32v(b), kOddOfB)));
   } else {
@@ -132,6 +133,7 @@ std::array<V, N> zip(const std::array<V, N>& parts) {
 }
 
 // The reverse. Four vectors could do with two unriffles, but riffles take fewer instructions.
+// Packed RGB, which is read seldom, has no quicker way here.
 template <class V, size_t N>
 std::array<V, N> unzip(const std::array<V, N>& run) {
   if constexpr (N <= 2) {

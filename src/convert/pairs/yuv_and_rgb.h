@@ -1,7 +1,7 @@
 #pragma once
 // The formulas between YUV and RGB, for any lanes: `fixed` ones with the integers of conv_factor_t,
 // `float` ones with its value. Floats are added in the order in which they are written. `Sample` is
-// a byte or a word, as the planes have it.
+// a byte or a word, as the planes have it. The range only limits: nothing is scaled for it.
 //
 // vector_yuv_to_rgb.h has quicker forms of fixed_rgb.
 
@@ -67,7 +67,7 @@ floats_t<Lanes> float_yuv(const floats_t<Lanes>& rgb, const pair_factors_t& p) {
   return {y, (r - y) * f.cr_scale.value, (b - y) * f.cb_scale.value};
 }
 
-// The codes of such YUV that is on their scale.
+// Rounds and limits what float_yuv makes of RGB codes. Known results need the sums as they are.
 template <class Lanes, class Sample>
 codes_t<Lanes> yuv_codes(const floats_t<Lanes>& yuv, const pair_factors_t& p) {
   const int32_t low = p.rgb_yuv.low, high = p.rgb_yuv.chroma_high, zero = p.chroma_zero;

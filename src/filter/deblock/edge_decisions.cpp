@@ -10,7 +10,7 @@
 namespace hevc::decoder::Filter {
 namespace {
 
-// By Q, the clipped sum of QP and offset.
+// By QP and offset, and for tC 2 more at strength 2.
 constexpr uint8_t beta_table[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,
                                     0,  0,  0,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
                                     16, 17, 18, 20, 22, 24, 26, 28, 30, 32, 34, 36, 38,
@@ -45,6 +45,7 @@ uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int
   const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
   if (p_slice.slice_address == q_slice.slice_address && tile[p] == tile[q]) return mark;
   if (p_slice.is_intra() || q_slice.is_intra()) return mark;
+  // P's right column or bottom row; unit (x, y) is the line's unit x - y.
   const int far_first = D == kEdgeVertical ? size - 1 : 1 - size;
   for (int i = 0; i < size; i += 4) {
     mark |= deblock_motion_differs<D>(load_along<D>(tree.far_borders(p), far_first, i),
@@ -88,26 +89,24 @@ extent_t extent_of(const CtuContext& ctu, const rect_t& area) {
                                        unit_of(x + area.width)};
 }
 
-// The sides of 8x8 blocks along an edge, of two units each, and where the records of the blocks
-// behind them are.
-struct block_sides_t {
+// Two units are the side of an 8x8 block. They have its QP in common, and so go in pairs.
+struct unit_pairs_t {
   int first, end;
-  ptrdiff_t records;  // of side 0
-  ptrdiff_t along, across;
+  ptrdiff_t q_record;       // where qp_y and cu_info have the Q block of pair 0
+  ptrdiff_t along, across;  // steps to the next pair's, and from P to Q
 };
 
-// Both units of a side, which have the same QP and so one entry of the thresholds.
 void set_pair(uint8_t* units, uint16_t values) { std::memcpy(units, &values, 2); }
 
-// All sides, marked or not: a loop over the marked ones would end where nobody expects it.
+// All pairs, marked or not: a loop over the marked ones would cost a mispredicted branch each time.
 template <bool kChroma>
 void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
-                    const block_sides_t sides, const thresholds_t& thresholds) {
-  const int8_t* q = qp_y + (sides.records + sides.first * sides.along);
-  uint32_t weak = strengths.weak >> 2 * sides.first, strong = strengths.strong >> 2 * sides.first;
-  for (ptrdiff_t unit = 2 * sides.first; unit < 2 * sides.end;
-       unit += 2, q += sides.along, weak >>= 2, strong >>= 2) {
-    const thresholds_t::entry_t& limits = thresholds[(q[-sides.across] + q[0] + 1) >> 1];
+                    const unit_pairs_t pairs, const thresholds_t& thresholds) {
+  const int8_t* q = qp_y + (pairs.q_record + pairs.first * pairs.along);
+  uint32_t weak = strengths.weak >> 2 * pairs.first, strong = strengths.strong >> 2 * pairs.first;
+  for (ptrdiff_t unit = 2 * pairs.first; unit < 2 * pairs.end;
+       unit += 2, q += pairs.along, weak >>= 2, strong >>= 2) {
+    const thresholds_t::entry_t& limits = thresholds[(q[-pairs.across] + q[0] + 1) >> 1];
     KQ_ASSERT((strong & 3) == 0 || (strong & weak & 3) == 3);  // of both units, or of none
     set_pair(row.beta + unit, limits.beta);
     set_pair(row.tc[0] + unit, limits.luma_tc[(weak & 3) + (strong & 1)]);
@@ -119,13 +118,13 @@ void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
 }
 
 // True when some side is exempt from filtering.
-bool set_exemptions(edge_row_t& row, const cu_info_t* cu_info, const block_sides_t& sides) {
+bool set_exemptions(edge_row_t& row, const cu_info_t* cu_info, const unit_pairs_t& pairs) {
   bool exempt = false;
-  for (int side = sides.first; side < sides.end; ++side) {
-    const cu_info_t* const q = cu_info + (sides.records + side * sides.along);
+  for (int pair = pairs.first; pair < pairs.end; ++pair) {
+    const cu_info_t* const q = cu_info + (pairs.q_record + pair * pairs.along);
     const unsigned changing =
-        (q[-sides.across] & kCuFilterExempt ? 0 : kSideP) | (q[0] & kCuFilterExempt ? 0 : kSideQ);
-    row.sides[2 * side] = row.sides[2 * side + 1] = static_cast<uint8_t>(changing);
+        (q[-pairs.across] & kCuFilterExempt ? 0 : kSideP) | (q[0] & kCuFilterExempt ? 0 : kSideQ);
+    row.sides[2 * pair] = row.sides[2 * pair + 1] = static_cast<uint8_t>(changing);
     exempt |= changing != kBothSides;
   }
   return exempt;
@@ -157,7 +156,7 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   }
 }
 
-// For the units that lie in one CTB, whose slice decides.
+// For the units with their Q side in one CTB, whose slice decides.
 template <edge_direction D>
 void edge_decisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern,
                                   const extent_t& extent, int ctb) {
@@ -181,21 +180,21 @@ void edge_decisions::decide_units(const CtuContext& ctu, const CtuFilterPattern&
   const CodingTree& tree = ctu.picture.coding_tree;
   const ptrdiff_t stride = tree.stride8;
   const ptrdiff_t along = D == kEdgeVertical ? stride : 1, across = D == kEdgeVertical ? 1 : stride;
-  const ptrdiff_t side_0 = tree.unit8(ctu.luma_x, ctu.luma_y) - along;  // in the CTB before
-  const auto sides_of = [&](int edge) {
-    return block_sides_t{extent.first_unit >> 1, (extent.end_unit + 1) >> 1, side_0 + edge * across,
-                         along, across};
+  const ptrdiff_t pair_0 = tree.unit8(ctu.luma_x, ctu.luma_y) - along;  // in the CTB before
+  const auto pairs_of = [&](int edge) {
+    return unit_pairs_t{extent.first_unit >> 1, (extent.end_unit + 1) >> 1, pair_0 + edge * across,
+                        along, across};
   };
   for_each_bit(luma & ~chroma, [&](int edge) {
-    set_thresholds<false>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge),
+    set_thresholds<false>(edges.edge[edge], strengths[edge], tree.qp_y, pairs_of(edge),
                           thresholds_);
   });
   for_each_bit(chroma, [&](int edge) {
-    set_thresholds<true>(edges.edge[edge], strengths[edge], tree.qp_y, sides_of(edge), thresholds_);
+    set_thresholds<true>(edges.edge[edge], strengths[edge], tree.qp_y, pairs_of(edge), thresholds_);
   });
   if (!has_exemptions(ctu)) return;
   for_each_bit(luma, [&](int edge) {
-    edges.one_sided |= set_exemptions(edges.edge[edge], tree.cu_info, sides_of(edge));
+    edges.one_sided |= set_exemptions(edges.edge[edge], tree.cu_info, pairs_of(edge));
   });
 }
 
@@ -208,6 +207,7 @@ void edge_decisions::decide(const CtuContext& ctu, const CtuFilterPattern& patte
   extent_t extent = extent_of<D>(ctu, area);
   if (pattern.one_slice) return decide_units<D>(ctu, pattern, extent, kCornerCurrent);
 
+  // Each slice fills only its own units, and only in the edges that it uses.
   for (edge_row_t& row : edges.edge) std::memset(row.tc, 0, sizeof row.tc);
   if (extent.begins_in_ctb_before()) {
     extent_t before = extent;

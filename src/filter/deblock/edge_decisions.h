@@ -9,7 +9,7 @@
 namespace hevc::decoder::Filter {
 
 // Along an edge, units of 4 luma lines count from 8 lines before the CTB, so that they go in pairs
-// with the 8x8 blocks. Areas begin at unit 1 at the earliest.
+// with the 8x8 blocks. Areas begin at unit 1 at the earliest, for deblocking lags 4 samples behind.
 constexpr int kFirstOwnUnit = 2;
 
 // One edge of the 8x8 grid.
@@ -21,7 +21,8 @@ struct edge_row_t {
   uint8_t sides[kMaxUnits];  // edge_sides; filled when something in the picture may be exempt
 };
 
-// The edges of one direction; edge k lies 8k luma samples behind the CTB's border.
+// The edges of one direction; edge k lies 8k luma samples to the right of the CTB's left border, or
+// below its upper one.
 struct edge_table_t {
   edge_row_t edge[8];
   uint8_t in_use[2];  // the edges with something to filter, as bits, for luma and chroma
@@ -50,6 +51,7 @@ struct thresholds_t {
   static constexpr int kCount = 128;
 
   void update(const slice_segment_header_t& slice, const pps_t& pps);
+  // Records of a damaged picture may hold any QP.
   const entry_t& operator[](int qp) const { return entries_[(qp + kZero) & (kCount - 1)]; }
 
  private:
