@@ -25,6 +25,8 @@ namespace {
 // Sizes and positions are in luma samples.
 constexpr int kMaxCtb = 64;
 constexpr int kAbove = kFinalLag + 2;  // SAO looks one row further up, in chroma too
+// Four CTBs would do, but the more there are, the less often columns move: by 2 % of the speed.
+// From five on it makes no difference.
 constexpr int kColumns = 7 * kMaxCtb;
 constexpr int kRows = kAbove + kMaxCtb + 2;  // and, at the picture's end, further down
 // A CTU starts this far from the window's left end after a move. Before it are the CTB that awaits
