@@ -105,6 +105,7 @@ TEST(Guest, StartsNoMoreThreadsThanAreOfUse) {
     host.feed(test_stream("tiles3x2_10bit"));
     return threads_of_process() - before;
   };
+  started(1);  // a sanitizer's own thread comes with the first one
   const size_t automatic = started(0);
   EXPECT_EQ(started(3), 3u);
   EXPECT_EQ(started(0xFFFFFFFF), automatic);
