@@ -87,7 +87,8 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   nal_header_t nal_header_ = {};
   slice_segment_header_t header_ = {};
 
-  picture_c* current_ = nullptr;  // its slices are being parsed
+  // Its slices are being parsed. Null at a start, and when end_access_unit has submitted it.
+  picture_c* current_ = nullptr;
   // Takes what comes before its first slice. Made before each NAL unit; then null only without
   // memory.
   picture_c* next_ = nullptr;

@@ -92,7 +92,8 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
 // pictures stays in step. It has the parameter sets of the picture before; without one, it is lost.
 void decoder_c::start_refused_picture() {
   stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
-  // The host's data for this picture must not go to the next.
+  // The host's data for this picture must not go to the next. Its type isn't known: as for a B
+  // picture, no item gives way because its key runs backwards.
   user_data_.attach_user_data(nullptr, /*is_b_picture=*/true, stream_.nal_position);
   picture_c* const predecessor = current_;
   const picture_c* before = predecessor;
@@ -104,6 +105,7 @@ void decoder_c::start_refused_picture() {
   next_->PicOrderCntVal = next_->info.PicOrderCntVal = header_.PicOrderCntVal;
   if (predecessor) finish_picture(next_);
   make_next_current();
+  // Without a reference picture set nobody knows how full the buffer is: it gets no has_successor.
   if (predecessor) submit_picture(*predecessor);
 }
 
@@ -162,6 +164,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   if (predecessor) finish_picture(&picture);
   if (run_.next_is_first || picture.has_state(kPictureNoRaslOutput))
     stream_.recovery_points.clear();
+  const bool was_skipping = stream_.skips_left != 0;
   const bool recovers = stream_.recovery_points.start_picture(picture);
   stream_.skips_left = recovers || stream_.skips_left == 0 ? 0 : stream_.skips_left - 1;
   dpb_.apply_rps(picture, header_);
@@ -170,7 +173,8 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   stream_.trailing_pictures += type < kNalRadlN;
   run_.next_is_first = run_.sequence_lost = false;
   if (is_irap(type)) {
-    stream_.last_irap.after_discard = std::exchange(stream_.skips_left, 0) != 0;
+    stream_.skips_left = 0;
+    stream_.last_irap.after_discard = was_skipping;
     stream_.last_irap.no_rasl_output = picture.has_state(kPictureNoRaslOutput);
     stream_.last_irap.PicOrderCntVal = picture.PicOrderCntVal;
   }

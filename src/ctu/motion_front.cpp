@@ -73,6 +73,7 @@ template <edge_direction D>
 }
 
 void motion_front::store_pu_motion(const prediction_block_t& block, pu_motion_t motion) {
+  // Deblocking compares pictures, not indices: their ids go into the upper half of the word.
   const uint32_t ids = ref_id_[0][1 + motion.ref_idx[0]] | ref_id_[1][1 + motion.ref_idx[1]] << 8;
   motion.ref_idx.word = (motion.ref_idx.word & 0xFFFF) | ids << 16;
   const motion_quad_t quad = motion_quad_t::repeat(motion);
@@ -92,8 +93,8 @@ void motion_front::store_pu_motion(const prediction_block_t& block, pu_motion_t 
   }
 }
 
-// Its edges have the strength 2, whatever the motion beside them. For later pictures it has none,
-// which its collocated squares say since the CTU's start.
+// Only moves the front: entropy_c marks the edges of intra blocks with strength 2, and has cleared
+// the CTB's collocated motion when it started.
 void motion_front::add_intra(const coding_unit_t& cu) {
   advance(cu.x, cu.y, cu.size(), cu.size(), motion_quad_t::repeat({}));
 }

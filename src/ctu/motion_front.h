@@ -10,6 +10,7 @@
 
 #include "ctu/coding_unit.h"
 #include "picture/ctu_context.h"
+#include "picture/motion.h"
 
 namespace dec_hevc_core {
 

@@ -25,8 +25,8 @@ void CtuProgress::start(bool ordered) {
 
 void CtuProgress::wait_longer(SwitchingTask& task, uint32_t ctb_addr, ctu_stage stage) const {
   const TaskQueue& queue = *task.queue;
-  uint32_t lead = kCtbLead;  // at the pace of playback, the fewest wakings are best
-  if (queue.work_is_near()) {
+  uint32_t lead = kCtbLead;    // at the pace of playback, the fewest wakings are best
+  if (queue.work_is_near()) {  // the host feeds as fast as pictures are decoded
     // The row above is mostly about to get there. While no other work is left for this thread,
     // looking again is quicker than leaving and coming back: by 2 % for one picture at a time. To
     // look for longer gains nothing.

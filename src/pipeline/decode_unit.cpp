@@ -9,7 +9,8 @@
 namespace hevc::decoder::pipeline {
 namespace {
 
-// The neighbours of a CTB that belong to another unit.
+// The neighbours of a CTB that belong to another unit. Not for wavefronts: their rows wait for each
+// other, and have no borders.
 uint8_t compute_ctu_boundary_flags(const CtuContext& ctu, engine_partitioning partitioning) {
   const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
   const auto foreign = [&](uint32_t other) {
@@ -54,8 +55,9 @@ class unit_decoder final : late_neighbour {
 
  private:
   bool wavefronts() const { return pps_.entropy_coding_sync_enabled_flag; }
-  // Whether a tile or a wavefront row begins with the CTB of that tile-scan address.
-  bool starts_substream(uint32_t ts) const {
+  // Whether a tile or a wavefront row begins with the CTB of that tile-scan address. A picture
+  // never has both: such a PPS is refused.
+  bool starts_tile_or_row(uint32_t ts) const {
     const uint32_t ctb_addr = tiles_.CtbAddrTsToRs[ts];
     return (wavefronts() && ctb_addr % sps_.PicWidthInCtbsY == 0) ||
            (ts > 0 &&
@@ -110,8 +112,8 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
                     data + header.entry_point[substream + 1]);
 
   const bool continues = segment_starts && header.dependent_slice_segment_flag;
-  if (!starts_substream(ts) && continues) {
-    decoder.continue_slice(segment);
+  if (!starts_tile_or_row(ts) && continues) {
+    decoder.continue_slice(segment);  // with the contexts that the segment before has left
     return;
   }
   decoder.setup_slice(segment);
@@ -125,7 +127,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
 
 void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_starts) {
   BaseCtuDecoder& decoder = core_.decoder();
-  if (segment_starts || starts_substream(ts)) start_substream(ctu, ts, segment_starts);
+  if (segment_starts || starts_tile_or_row(ts)) start_substream(ctu, ts, segment_starts);
 
   const bool segment_ended = decoder.decode_ctu(ctu);
   if (wavefronts() && ctu.ctb_x == 1) {
@@ -133,8 +135,14 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
   }
   const bool segment_ends = ts + 1 == sps_.PicSizeInCtbsY ||
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
-  if (segment_ended != segment_ends) raise_syntax_error();
-  const bool substream_ends = segment_ends || starts_substream(ts + 1);
+  if (segment_ends && !segment_ended) raise_syntax_error();
+  if (segment_ended && !segment_ends) {
+    // The CTU is sound, but the next slice was lost.
+    damaged_ = true;
+    picture_.set_state(kPictureError | kPictureDataDamaged);
+    return;
+  }
+  const bool substream_ends = segment_ends || starts_tile_or_row(ts + 1);
   // end_of_subset_one_bit
   if (substream_ends && !segment_ends && !decoder.cabac.decode_terminate()) raise_syntax_error();
   // Damage that kept to the syntax seldom ends where the data does. What was decoded may still be
@@ -167,9 +175,9 @@ void unit_decoder::decode_or_conceal(const CtuContext& ctu, uint32_t ts) {
 void unit_decoder::await_above_right(const CtuContext& ctu) {
   if (std::exchange(above_right_awaited_, true)) return;
   if (ctu.above_right && ctu.ctb_y > 0) {
-    const auto [above, stage] = row_above(picture_, ctu.ctb_addr);
-    picture_.progress.wait_ctu_progress(task_, above, stage);
-    if (above != ctu.ctb_addr - sps_.PicWidthInCtbsY) prefetch_records_above(ctu);
+    const auto [awaited, stage] = row_above(picture_, ctu.ctb_addr);
+    picture_.progress.wait_ctu_progress(task_, awaited, stage);
+    if (ctu.ctb_x + 1 < sps_.PicWidthInCtbsY) prefetch_records_above(ctu);
   }
   if (window_) work_window::take_above_right(ctu);
 }

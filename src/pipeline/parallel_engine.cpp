@@ -170,6 +170,7 @@ void mtp::make_tasks(pipeline_job_t& job) {
     job.tasks.reserve(job.units.size());
     for (const decode_unit_t& unit : job.units) job.tasks.emplace_back(*this, job, unit);
   } catch (const std::bad_alloc&) {
+    // There is no task yet, so start() completes the job at once.
     conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});
   }
 }

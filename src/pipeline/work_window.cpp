@@ -24,11 +24,11 @@ namespace {
 //
 // Sizes and positions are in luma samples.
 constexpr int kMaxCtb = 64;
-constexpr int kAbove = kFinalLag + 2;  // SAO looks one row further up, in chroma too
+constexpr int kAbove = kFinalLag + 2;        // SAO looks one row further up, in chroma too
+constexpr int kRows = kAbove + kMaxCtb + 2;  // and, at the picture's end, one further down
 // Four CTBs would do, but the more there are, the less often columns move: by 2 % of the speed.
 // From five on it makes no difference.
 constexpr int kColumns = 7 * kMaxCtb;
-constexpr int kRows = kAbove + kMaxCtb + 2;  // and, at the picture's end, further down
 // A CTU starts this far from the window's left end after a move. Before it are the CTB that awaits
 // SAO, and one more column that SAO looks at; 16 of them, which copy_rows has.
 constexpr int kHome = 2 * kMaxCtb;

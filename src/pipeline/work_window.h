@@ -1,5 +1,5 @@
 #pragma once
-// Work planes of a few CTBs that move along a CTB row, and so stay in the nearest cache. For
+// Work planes of a few CTBs that move along a CTB row, and so stay in a near cache. For
 // pictures whose rows are decoded from left to right: by one thread, or as wavefronts.
 //
 // A row's last lines go to the next row through picture_c::window_lines, one set for all rows: each
@@ -19,10 +19,10 @@ class work_window {
   void allocate();
   static void prepare_lines(picture_c& picture);
 
-  // In this order for every CTU of a row. move_to sets the CTU's work planes, and reads what the
-  // row above has left when that row's first CTU is decoded. take_above_right, which may come as
-  // late as behind the CTU's decoding, and all after it need the CTU above and to the right
-  // decoded, and the one above filtered.
+  // In this order for every CTU of a row. move_to sets the CTU's work planes. For a row's first CTU
+  // it also takes lines of the row above, whose first CTU must be decoded by then.
+  // take_above_right, which may come as late as behind the CTU's decoding, and all after it need
+  // the CTU above and to the right decoded, and the one above filtered.
   void move_to(CtuContext& ctu);
   static void take_above_right(const CtuContext& ctu);
   static void ctu_decoded(const CtuContext& ctu);

@@ -207,6 +207,32 @@ TEST(DamagedPicture, ConcealsTheCtbWhereARowFailsToEnd) {
   }
 }
 
+// Three CTBs a slice; the second slice is lost. No filter reaches across.
+TEST(DamagedPicture, KeepsTheCtbsBeforeALostSlice) {
+  NalUnits units = split(test_stream("slices_midrow_nolf_ctb64"));
+  const auto luma_of_third_ctb = [&](const Threading& threading) {
+    std::vector<uint8_t> luma;
+    StreamHost host(threading);
+    host.on_picture = [&](const picture_info_t& picture) {
+      for (int y = 0; y < 64 && luma.size() < 64 * 64; ++y) {
+        const uint8_t* const row = picture.plane[0] + y * picture.stride[0] + 2 * 64;
+        luma.insert(luma.end(), row, row + 64);
+      }
+    };
+    host.start();
+    host.feed(join(units));
+    host.end();
+    return luma;
+  };
+  const std::vector<uint8_t> expected = luma_of_third_ctb({0});
+  const auto first = std::find_if(units.begin(), units.end(),
+                                  [](const NalUnit& unit) { return unit.starts_picture(); });
+  units.erase(first + 1);
+  for (const Threading& threading : kThreadings) {
+    EXPECT_EQ(luma_of_third_ctb(threading), expected) << threading;
+  }
+}
+
 // ---- Memory ----
 
 // The most memory that the library had at once.

@@ -78,22 +78,33 @@ INSTANTIATE_TEST_SUITE_P(
         WayToSeek{"End", [](StreamHost& host) { host.end(); }, true}),
     [](const testing::TestParamInfo<WayToSeek>& way) { return std::string(way.param.name); });
 
+// Many encoders send a recovery point with each CRA picture. Its leading pictures lack references
+// all the same.
 TEST(Discard, SkipsThePicturesThatNeedDroppedOnes) {
-  const NalUnits units = split(test_stream("start_at_cra"));
-  const std::vector<OutputPicture> all = decode(join(units));
-  auto cut = units.begin();
-  for (int pictures = 0; pictures < 6; ++cut) pictures += cut->starts_picture();
-  for (const Threading& threading : {Threading{0}, Threading{1, 3}}) {
-    StreamHost host(threading);
-    host.start();
-    host.feed(join({units.begin(), cut}));
-    host.control(CTRL_DISCARD);
-    host.pictures.clear();
-    host.feed(join({cut, units.end()}));
-    host.end();
-    // The stream has the order counts 8 to 31, and its next CRA picture 16.
-    EXPECT_EQ(host.pictures, std::vector(all.begin() + 8, all.end())) << threading;
-    EXPECT_EQ(host.errors, 0u);
+  const NalUnits plain = split(test_stream("start_at_cra"));
+  NalUnits with_recovery_points;
+  for (const NalUnit& unit : plain) {
+    if (unit.type() == kNalCra) {
+      with_recovery_points.push_back(nal_unit(kNalPrefixSei, "\x06\x01\xd0\x80"));
+    }
+    with_recovery_points.push_back(unit);
+  }
+  const std::vector<OutputPicture> all = decode(join(plain));
+  for (const NalUnits& units : {plain, with_recovery_points}) {
+    auto cut = units.begin();
+    for (int pictures = 0; pictures < 6; ++cut) pictures += cut->starts_picture();
+    for (const Threading& threading : {Threading{0}, Threading{1, 3}}) {
+      StreamHost host(threading);
+      host.start();
+      host.feed(join({units.begin(), cut}));
+      host.control(CTRL_DISCARD);
+      host.pictures.clear();
+      host.feed(join({cut, units.end()}));
+      host.end();
+      // The stream has the order counts 8 to 31, and its next CRA picture 16.
+      EXPECT_EQ(host.pictures, std::vector(all.begin() + 8, all.end())) << threading;
+      EXPECT_EQ(host.errors, 0u);
+    }
   }
 }
 

@@ -28,7 +28,8 @@ constexpr int kAcross = D == kEdgeVertical ? 1 : 2;
 template <edge_direction D>
 constexpr int kAlong = 3 - kAcross<D>;
 
-// The mark of a CTB's left or upper border.
+// The mark (as in deblock_edge_info_t: strength 1 at least in its lower half, 2 in the upper) of a
+// CTB's left or upper border, of which both CTBs have a part.
 template <edge_direction D>
 uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int ctb) {
   const int before = ctb - kAcross<D>;
@@ -44,6 +45,7 @@ uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int
   const Segment &p_slice = *pattern.segment[before], &q_slice = *pattern.segment[ctb];
   const auto& tile = tiles_of(ctu.pps).tile_of_ctb;
   if (p_slice.slice_address == q_slice.slice_address && tile[p] == tile[q]) return mark;
+  // Along an I slice all have strength 2 already, and it has stored no motion.
   if (p_slice.is_intra() || q_slice.is_intra()) return mark;
   // P's right column or bottom row; unit (x, y) is the line's unit x - y.
   const int far_first = D == kEdgeVertical ? size - 1 : 1 - size;
