@@ -53,7 +53,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void prepare_picture(picture_c& picture);
   void prepare_decoding(picture_c& picture);
   bool is_dropped_rasl(const picture_c& picture) const;
-  bool is_decoded(const picture_c& picture) const;
+  bool is_wanted(const picture_c& picture) const;
   unsigned worker_count() const;
   unsigned pictures_at_once() const;
   void update_engine(const sps_t& sps);
@@ -127,6 +127,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     // After a discard references are missing, and pictures that need them are skipped: so many more
     // at the most, if neither an IRAP picture nor a recovery point comes.
     unsigned skips_left = 0;
+    unsigned starved = 0;  // pictures in a row that were skipped only because their references were
     recovery_points_t recovery_points;
   } stream_;
 

@@ -18,7 +18,7 @@ bool several_pictures_at_once(const decoder_settings_t& settings) {
 }
 
 // By then an ordinary stream has had an IRAP picture.
-constexpr unsigned kMostSkippedAfterDiscard = 250;
+constexpr unsigned kMostSkippedInARow = 250;
 
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
@@ -167,6 +167,12 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
   const bool was_skipping = stream_.skips_left != 0;
   const bool recovers = stream_.recovery_points.start_picture(picture);
   stream_.skips_left = recovers || stream_.skips_left == 0 ? 0 : stream_.skips_left - 1;
+  // Pictures that weren't decoded, for lack of memory or because the host has skipped them, must
+  // not hold up a stream without IRAP pictures for ever.
+  if ((recovers && header_.slice_type != KQ_SLICE_I) || stream_.starved >= kMostSkippedInARow) {
+    dpb_.forget_undecoded(picture);
+    stream_.starved = 0;
+  }
   dpb_.apply_rps(picture, header_);
   make_next_current();
   if (is_irap(type) || run_.sequence_lost) stream_.trailing_pictures = 0;
@@ -231,7 +237,10 @@ void decoder_c::finish_picture(const picture_c* successor) {
                       (type == kNalIdrWRadl && nal_header_.nal_unit_type == kNalIdrWRadl));
     picture.output_rule.takes_a_place =
         !picture.has_state(kPictureNotOutput) && !is_dropped_rasl(picture);
-    if (!is_decoded(picture)) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
+    const bool wanted = is_wanted(picture);
+    const bool decoded = wanted && check_reference_pictures(picture.segments);
+    if (wanted) stream_.starved = decoded ? 0 : stream_.starved + 1;
+    if (!decoded) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
     // Pictures that are skipped after a discard don't become references, so that those which need
     // them are skipped too.
     const bool is_missing = stream_.skips_left != 0 && picture.has_state(kPictureLacksReferences);
@@ -256,7 +265,8 @@ bool decoder_c::is_dropped_rasl(const picture_c& picture) const {
          picture.PicOrderCntVal < stream_.last_irap.PicOrderCntVal;
 }
 
-bool decoder_c::is_decoded(const picture_c& picture) const {
+// By itself, whatever has become of its references.
+bool decoder_c::is_wanted(const picture_c& picture) const {
   if (!settings_.decoding_enabled || picture.has_state(kPictureNotDecoded)) return false;
   const slice_segment_header_t& first = picture.segments[0].header;
   const unsigned type = first.nal_header.nal_unit_type;
@@ -277,7 +287,7 @@ bool decoder_c::is_decoded(const picture_c& picture) const {
       if (run_.skip_counter % std::max(settings_.skip_interval, 1u) != 0) return false;
       break;
   }
-  return check_reference_pictures(picture.segments);
+  return true;
 }
 
 // Passes a settled picture on. Those that aren't decoded need no engine, but keep their place among
@@ -437,7 +447,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   report_memory_failure(state_word);
   if (discard) {
     dpb_.drop_all();
-    stream_.skips_left = kMostSkippedAfterDiscard + 1;
+    stream_.skips_left = kMostSkippedInARow + 1;
     return false;
   }
   dpb_.bump_all(settings_.output_order);

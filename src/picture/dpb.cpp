@@ -156,11 +156,20 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
   }
 
   for (unsigned i = references_.size(); i-- > 0;) {
-    if (kept[i]) continue;
-    picture_c* const picture = references_.remove(i);
-    picture->unmarked_at.store(current.decode_number - 1, std::memory_order_relaxed);
-    picture->release();
+    if (!kept[i]) unmark_reference(i, current);
   }
+}
+
+void dpb_c::forget_undecoded(const picture_c& current) {
+  for (unsigned i = references_.size(); i-- > 0;) {
+    if (references_[i]->has_state(kPictureNotDecoded)) unmark_reference(i, current);
+  }
+}
+
+void dpb_c::unmark_reference(unsigned index, const picture_c& current) {
+  picture_c* const picture = references_.remove(index);
+  picture->unmarked_at.store(current.decode_number - 1, std::memory_order_relaxed);
+  picture->release();
 }
 
 int64_t dpb_c::build_ref_pic_lists(Segment& segment) const {

@@ -58,6 +58,8 @@ class dpb_c {
   // Whether a reference has that order count, other than the picture just before: no two pictures
   // of a sequence have the same.
   bool has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const;
+  // Those that weren't decoded count as missing for `current` and all after it.
+  void forget_undecoded(const picture_c& current);
   unsigned count_references() const { return references_.size(); }
   const picture_c* latest_reference() const {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
@@ -79,6 +81,7 @@ class dpb_c {
   void insert_decoded(picture_c& picture);
 
  private:
+  void unmark_reference(unsigned index, const picture_c& current);
   void bump(bool by_order_count);  // the next waiting picture goes to the output queue
   void drop_waiting();
   bool is_full_after(const picture_c& picture) const;

@@ -142,6 +142,32 @@ TEST_F(GradualRefresh, ComesBackWithoutRecoveryPoints) {
   }
 }
 
+// Behind pictures that the host has skipped, others are skipped for their sake, but not for ever.
+TEST_F(GradualRefresh, ComesBackAfterSkippedPictures) {
+  constexpr size_t kFirstSkipped = 20, kWantedAgain = 30;
+  for (const size_t recovery : {41, 0}) {
+    std::vector<NalUnits> edited = pictures;
+    if (recovery) edited[recovery].insert(edited[recovery].begin(), recovery_point(kRefresh, true));
+    const size_t back = recovery ? recovery : kWantedAgain + 250;
+    for (const Threading& threading : kThreadings) {
+      SCOPED_TRACE(testing::Message() << "from picture " << back << " on, " << threading);
+      StreamHost host(threading);
+      host.start();
+      // A setting holds from the picture on whose successor starts then.
+      host.feed(join(std::span(edited).first(kFirstSkipped + 1)));
+      host.control(CTRL_START_DECODING, KQ_SKIP_ALL);
+      host.feed(join(std::span(edited).subspan(kFirstSkipped + 1, kWantedAgain - kFirstSkipped)));
+      host.control(CTRL_START_DECODING, KQ_SKIP_NOTHING);
+      host.feed(join(std::span(edited).subspan(kWantedAgain + 1)));
+      host.end();
+      ASSERT_EQ(host.pictures.size(), kFirstSkipped + edited.size() - back);
+      host.pictures.erase(host.pictures.begin(), host.pictures.begin() + kFirstSkipped);
+      EXPECT_TRUE(host.pictures[0].damaged);
+      check(host.pictures, back, recovery ? recovery + kRefresh : edited.size());
+    }
+  }
+}
+
 // An I picture with a message like that of a CRA picture, and leading pictures behind it.
 TEST(RecoveryPoint, LetsDecodingStartWithAnIPicture) {
   const std::string bytes = test_stream("ra_gop8_recovery_point");
