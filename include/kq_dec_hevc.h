@@ -188,7 +188,8 @@ enum {
                                     PicOrderCntVal written into the top left corner */
 };
 
-/* Which pictures are skipped; with them go all that are predicted from a skipped one. */
+/* Which pictures are skipped. With them go those that are predicted from a skipped one, but not for
+ * ever: a predicted picture with a recovery point message ends that, and so do 250 in a row. */
 enum {
   KQ_SKIP_NOTHING = 0,
   KQ_SKIP_B = 1,
