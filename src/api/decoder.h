@@ -89,8 +89,8 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
 
   // Its slices are being parsed. Null at a start, and when end_access_unit has submitted it.
   picture_c* current_ = nullptr;
-  // Takes what comes before its first slice. Made before each NAL unit; then null only without
-  // memory.
+  // Takes what comes before its first slice. It is fetched before each NAL unit, and then null only
+  // without memory.
   picture_c* next_ = nullptr;
 
   // What the decoder remembers, by how long it holds: each of these three groups is cleared as a

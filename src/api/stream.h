@@ -27,7 +27,8 @@ struct host_callbacks_t {
 
 // The host may call any slot from inside a callback. What would pull the decoder from under itself
 // (resetting, discarding, closing) then waits until the outer call is done with it. From a worker's
-// callback it may reset and discard, which waits for the next call; none need follow a close.
+// callback it may only reset and discard, which wait for its next call: after a close none may
+// come.
 class hevc_dec_wrapper final : public i_dec_callbacks {
  public:
   hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources, void* context,

@@ -53,7 +53,7 @@ class entropy_c : public BaseCtuDecoder {
   cu_info_t* cu_info_at(int x, int y) const;
   void mark_edges(int x, int y, unsigned log2_size, uint32_t strength);
 
-  uint32_t ctb_addr_ = 0;  // of the latest CTU
+  uint32_t ctb_addr_ = 0;  // of the latest CTU, for an assertion
   deblock_edge_info_t* edges_ = nullptr;
   motion_candidates candidates_;
   intra_mode_border intra_border_;

@@ -13,7 +13,7 @@ namespace dec_hevc_core {
 // Below-left, left, above-right, above and above-left, as the standard names them.
 enum neighbour_position { kNeighbourA0, kNeighbourA1, kNeighbourB0, kNeighbourB1, kNeighbourB2 };
 
-// Of the 8x8 unit that holds a position in a CTB.
+// The place in z-scan order of the 8x8 unit that holds a position in a CTB.
 inline unsigned z_index(int x, int y) { return z_order(x >> 3, y >> 3); }
 
 // Whether the position below-left or above-right of a block has had its turn. The other positions

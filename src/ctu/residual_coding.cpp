@@ -80,9 +80,9 @@ KQ_INLINE context_variable_t select(size_t a, size_t b, context_variable_t if_eq
   return otherwise;
 }
 
-// Appends sig_coeff_flag of the scan indices below n to `flags`. Most flags have the
-// context of the one before: a variable is fetched before that one's is written back, and stays in
-// its register if they are the same. With `inferred` there is one coefficient at least.
+// Appends sig_coeff_flag of the scan indices below n to `flags`. Most flags have the context of the
+// one before: a variable is fetched before that one's is written back, and stays in its register if
+// they are the same. With `inferred` there is one coefficient at least.
 KQ_INLINE uint32_t decode_significance(cabac_engine_t& engine, context_variable_t* contexts,
                                        const uint8_t* context_of, size_t n, bool inferred,
                                        uint32_t flags) {

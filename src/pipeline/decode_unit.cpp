@@ -137,7 +137,7 @@ void unit_decoder::decode(const CtuContext& ctu, uint32_t ts, bool segment_start
                             &picture_.segments.of_ctb(tiles_.CtbAddrTsToRs[ts + 1]) != &ctu.segment;
   if (segment_ends && !segment_ended) raise_syntax_error();
   if (segment_ended && !segment_ends) {
-    // The CTU is sound, but the next slice was lost.
+    // The CTU is sound, but the segment behind it was lost.
     damaged_ = true;
     picture_.set_state(kPictureError | kPictureDataDamaged);
     return;
