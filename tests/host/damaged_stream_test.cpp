@@ -8,10 +8,6 @@
 
 namespace {
 
-using NalUnits = std::vector<NalUnit>;
-
-constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
-
 // ---- Error marks ----
 
 struct Damage {

@@ -7,10 +7,6 @@
 
 namespace {
 
-using NalUnits = std::vector<NalUnit>;
-
-constexpr Threading kModes[] = {{0}, {1, 3}, {2, 3}};
-
 // ---- Edits without effect ----
 
 // Every NAL unit preceded by whatever `extra` gives for it.
@@ -91,7 +87,7 @@ TEST_P(HarmlessEdit, LeavesThePicturesAsTheyAre) {
     const std::string bytes = test_stream(name);
     const std::vector<OutputPicture> expected = decode(bytes);
     const std::string edited = GetParam().apply(split(bytes));
-    for (const Threading& threading : kModes) {
+    for (const Threading& threading : kThreadings) {
       EXPECT_EQ(decode(edited, threading), expected) << name << ", " << threading;
     }
   }
@@ -124,7 +120,7 @@ TEST(JoinedStreams, GiveThePicturesOfEach) {
     const std::vector<OutputPicture> pictures = decode(next);
     expected.insert(expected.end(), pictures.begin(), pictures.end());
   }
-  for (const Threading& threading : kModes) {
+  for (const Threading& threading : kThreadings) {
     EXPECT_EQ(decode(bytes, threading), expected) << threading;
   }
 }
@@ -151,7 +147,7 @@ TEST(EndOfSequence, TakesTheSkippedLeadingPicturesOfTheNextCra) {
         return unit.type() == kNalCra && left-- == 0;
       });
       edited.insert(cra, nal_unit(end, ""));
-      for (const Threading& threading : kModes) {
+      for (const Threading& threading : kThreadings) {
         EXPECT_EQ(decode(join(edited), threading), expected)
             << "end " << end << " before " << test.cra << ", " << threading;
       }

@@ -9,21 +9,8 @@
 
 namespace {
 
-using NalUnits = std::vector<NalUnit>;
-
-constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
-
 // The stream is exact again within so many pictures of any damage.
 constexpr int kRefresh = 25;
-
-std::vector<NalUnits> access_units(const std::string& stream) {
-  std::vector<NalUnits> pictures;
-  for (const NalUnit& unit : split(stream)) {
-    if (pictures.empty() || unit.type() == 1) pictures.emplace_back();
-    pictures.back().push_back(unit);
-  }
-  return pictures;
-}
 
 NalUnit recovery_point(int recovery_poc_cnt, bool exact_match_flag) {
   const std::vector<uint8_t> payload =
@@ -55,7 +42,7 @@ class GradualRefresh : public testing::Test {
   }
 
   const std::string bytes = test_stream("gradual_refresh");
-  const std::vector<NalUnits> pictures = access_units(bytes);
+  const std::vector<NalUnits> pictures = access_units(split(bytes));
   std::vector<NalUnits> few;
   const std::vector<OutputPicture> right = decode(bytes);
 };

@@ -63,14 +63,14 @@ struct Step {
 using Random = std::mt19937;
 
 std::vector<Step> make_script(Random& random, size_t size) {
-  constexpr Threading kThreadings[] = {{1, 1}, {1, 2}, {1, 3}, {1, 8}, {2, 2}, {2, 3}, {2, 8}};
+  constexpr Threading kManyThreadings[] = {{1, 1}, {1, 2}, {1, 3}, {1, 8}, {2, 2}, {2, 3}, {2, 8}};
   std::vector<Step> script;
-  Threading threading = kThreadings[random() % std::size(kThreadings)];
+  Threading threading = kManyThreadings[random() % std::size(kManyThreadings)];
   for (size_t begin = 0; begin < size && script.size() < 12;) {
     const auto action = static_cast<Action>(random() % std::size(kActionNames));
     const size_t end = std::min(size, begin + 1 + random() % (size / 2));
     if (action == Action::changes_threads)
-      threading = kThreadings[random() % std::size(kThreadings)];
+      threading = kManyThreadings[random() % std::size(kManyThreadings)];
     script.push_back({begin, end, action, threading});
     begin = action == Action::resets ? 0 : end;  // the parameter sets are gone
   }

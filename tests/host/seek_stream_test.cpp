@@ -8,8 +8,6 @@
 
 namespace {
 
-using NalUnits = std::vector<NalUnit>;
-
 struct WayToSeek {
   const char* name;
   void (*leave)(StreamHost& host);
@@ -25,7 +23,7 @@ TEST_P(Seek, GivesThePicturesOfAnUninterruptedRun) {
                            "bla_w_lp_midstream", "pcm_lfon_intra"}) {
     const NalUnits units = split(test_stream(name));
     const std::vector<OutputPicture> all = decode(join(units));
-    for (const Threading& threading : {Threading{0}, Threading{1, 3}, Threading{2, 3}}) {
+    for (const Threading& threading : kThreadings) {
       StreamHost host(threading);
       host.start();
       bool is_first = true;

@@ -5,10 +5,7 @@
 
 namespace {
 
-using NalUnits = std::vector<NalUnit>;
 using OrderCounts = std::vector<int32_t>;
-
-constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
 
 bool all_good(const std::vector<OutputPicture>& pictures) {
   return std::all_of(pictures.begin(), pictures.end(),
@@ -227,19 +224,6 @@ TEST(Settings, GivePicturesInDecodingOrder) {
               (OrderCounts{8,  12, 10, 9,  11, 16, 14, 13, 15, 20, 18, 17,
                            19, 24, 22, 21, 23, 28, 26, 25, 27, 31, 30, 29}));
   }
-}
-
-std::vector<NalUnits> access_units(const NalUnits& units) {
-  std::vector<NalUnits> result;
-  size_t start = 0;
-  for (size_t i = 1; i < units.size(); ++i) {
-    if (!units[i].starts_picture()) continue;
-    const size_t end = access_unit_start(units, i);
-    if (end > start) result.emplace_back(units.begin() + start, units.begin() + end);
-    start = end;
-  }
-  result.emplace_back(units.begin() + start, units.end());
-  return result;
 }
 
 // In streams without reordering, that is.

@@ -35,9 +35,11 @@ inline NalUnit nal_unit(unsigned type, std::string_view payload, unsigned layer 
   return unit;
 }
 
-inline std::vector<NalUnit> split(const std::string& stream) {
+using NalUnits = std::vector<NalUnit>;
+
+inline NalUnits split(const std::string& stream) {
   using namespace std::string_view_literals;
-  std::vector<NalUnit> units;
+  NalUnits units;
   for (size_t start = stream.find("\0\0\1"sv); start != std::string::npos;) {
     start += 3;
     const size_t end = stream.find("\0\0\1"sv, start);
@@ -49,19 +51,30 @@ inline std::vector<NalUnit> split(const std::string& stream) {
   return units;
 }
 
-inline std::string join(const std::vector<NalUnit>& units) {
+inline std::string join(const NalUnits& units) {
   std::string stream;
   for (const NalUnit& unit : units) stream += std::string("\0\0\0\1", 4) + unit.bytes;
   return stream;
 }
 
-// The NAL units of one access unit and more: what must be fed to decode a picture.
-// `first` is the index of the NAL unit that starts a picture; the result is where its access unit
-// begins.
-inline size_t access_unit_start(const std::vector<NalUnit>& units, size_t first) {
+// Where the access unit begins whose picture starts with the NAL unit `first`.
+inline size_t access_unit_start(const NalUnits& units, size_t first) {
   while (first > 0 && units[first - 1].type() >= 32 && units[first - 1].type() != kNalSuffixSei &&
          units[first - 1].type() != kNalEos && units[first - 1].type() != kNalEob) {
     --first;
   }
   return first;
+}
+
+inline std::vector<NalUnits> access_units(const NalUnits& units) {
+  std::vector<NalUnits> result;
+  size_t start = 0;
+  for (size_t i = 1; i < units.size(); ++i) {
+    if (!units[i].starts_picture()) continue;
+    const size_t end = access_unit_start(units, i);
+    if (end > start) result.emplace_back(units.begin() + start, units.begin() + end);
+    start = end;
+  }
+  result.emplace_back(units.begin() + start, units.end());
+  return result;
 }

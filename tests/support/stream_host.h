@@ -46,6 +46,9 @@ inline std::ostream& operator<<(std::ostream& out, const Threading& threading) {
              << threading.threads;
 }
 
+// Each engine once, for tests of what threads don't change.
+constexpr Threading kThreadings[] = {{0}, {1, 3}, {2, 3}};
+
 struct OutputPicture {
   int32_t PicOrderCntVal = 0;
   size_t samples = 0;  // a hash of the displayed ones
