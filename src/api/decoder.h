@@ -51,7 +51,6 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void finish_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
   void prepare_picture(picture_c& picture);
-  void prepare_decoding(picture_c& picture);
   bool is_dropped_rasl(const picture_c& picture) const;
   bool is_wanted(const picture_c& picture) const;
   unsigned worker_count() const;

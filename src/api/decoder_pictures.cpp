@@ -3,7 +3,6 @@
 
 #include "api/decoder.h"
 #include "pipeline/decode_unit.h"
-#include "syntax/cabac.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -294,9 +293,7 @@ bool decoder_c::is_wanted(const picture_c& picture) const {
 // the others.
 void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
-  if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
-  picture.info.not_output = picture.has_state(kPictureNotOutput);
-  picture.info.decoding_error = picture.has_state(kPictureError);
+  picture.update_mark();
   call_.has_submitted_picture = stream_.has_handed_over = true;
   callbacks_.pic(picture);
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
@@ -308,7 +305,10 @@ void decoder_c::prepare_picture(picture_c& picture) {
   if (picture.sps->chroma_format_idc != 1) return;
   try {
     picture.begin();
-    if (!picture.has_state(kPictureNotDecoded)) prepare_decoding(picture);
+    if (!picture.has_state(kPictureNotDecoded)) {
+      pipeline::prepare_units(picture);
+      update_engine(*picture.sps);
+    }
   } catch (const std::bad_alloc&) {
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
     if (!picture.has_planes()) callbacks_.error(KQ_ERROR_PICTURE_SETUP);
@@ -317,25 +317,6 @@ void decoder_c::prepare_picture(picture_c& picture) {
   if (!picture.planes_are_new || !picture.has_planes() || picture.is_dropped()) return;
   if (picture.has_state(kPictureNotDecoded)) picture.blank();
   picture.planes_are_new = false;
-}
-
-void decoder_c::prepare_decoding(picture_c& picture) {
-  const sps_t& sps = *picture.sps;
-  const pipeline::engine_partitioning partitioning = pipeline::partitioning_of(*picture.pps);
-  picture.segments.update(sps, tiles_of(*picture.pps));
-  if (partitioning == pipeline::partition_wavefronts) {
-    // What a row hands on that fails before its second CTB.
-    cabac_t sound;
-    cabac_init_contexts(sound, 0, 0);
-    picture.wpp_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);
-  }
-  unsigned slices = 0;
-  for (unsigned i = 0; i < picture.segments.count(); ++i) {
-    slices += !picture.segments[i].header.dependent_slice_segment_flag;
-  }
-  picture.progress.start(partitioning == pipeline::partition_wavefronts ||
-                         (partitioning == pipeline::partition_slices && slices == 1));
-  update_engine(sps);
 }
 
 void decoder_c::update_engine(const sps_t& sps) {
@@ -363,9 +344,7 @@ void decoder_c::picture_finished(picture_c& picture) {
       picture.damaged_at = reference.damaged_at;
     }
   }
-  if (picture.damaged_at >= picture.refreshed_at) picture.set_state(kPictureError);
-  picture.info.decoding_error = picture.has_state(kPictureError);
-  picture.info.not_output = picture.has_state(kPictureNotOutput);
+  picture.update_mark();
   if (!picture.is_dropped()) picture.progress.finish();
   if (picture.has_state(kPictureDataDamaged)) callbacks_.error(KQ_ERROR_DECODING);
   if (picture.has_state(kPictureOutOfMemory)) memory_failed_ = true;

@@ -110,6 +110,12 @@ void picture_c::bind(const vps_t& new_vps, const sps_t& new_sps, const pps_t& ne
   hold_parameter_sets(&new_vps, &new_sps, &new_pps);
 }
 
+void picture_c::update_mark() {
+  if (damaged_at >= refreshed_at) set_state(kPictureError);
+  info.decoding_error = has_state(kPictureError);
+  info.not_output = has_state(kPictureNotOutput);
+}
+
 void picture_c::begin() {
   alloc_planes(*sps);
   for (unsigned plane = 0; plane < 3; ++plane) {

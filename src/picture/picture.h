@@ -125,6 +125,9 @@ class picture_c {
     return (state.load(std::memory_order_acquire) & bits) != 0;
   }
 
+  // Marks the picture if damage reaches it that is known by now, and tells the host's record.
+  void update_mark();
+
   void drop() { set_state(kPictureDropped | kPictureNotDecoded | kPictureNotOutput); }
   bool is_dropped() const { return has_state(kPictureDropped); }
 

@@ -241,6 +241,24 @@ engine_partitioning partitioning_of(const pps_t& pps) {
   return tiles_of(pps).count() > 1 ? partition_tiles : partition_slices;
 }
 
+void prepare_units(picture_c& picture) {
+  const sps_t& sps = *picture.sps;
+  const engine_partitioning partitioning = partitioning_of(*picture.pps);
+  picture.segments.update(sps, tiles_of(*picture.pps));
+  if (partitioning == partition_wavefronts) {
+    // What a row hands on that fails before its second CTB.
+    cabac_t sound;
+    cabac_init_contexts(sound, 0, 0);
+    picture.wpp_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);
+  }
+  unsigned slices = 0;
+  for (unsigned i = 0; i < picture.segments.count(); ++i) {
+    slices += !picture.segments[i].header.dependent_slice_segment_flag;
+  }
+  picture.progress.start(partitioning == partition_wavefronts ||
+                         (partitioning == partition_slices && slices == 1));
+}
+
 void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units) {
   const sps_t& sps = *picture.sps;
   const Tiles& tiles = tiles_of(*picture.pps);

@@ -19,6 +19,10 @@ struct decode_unit_t {
   uint32_t end;
 };
 
+// Readies what the units of a picture share, now that all its segments are there. Throws
+// std::bad_alloc.
+void prepare_units(picture_c& picture);
+
 // Appends the units of a picture, which cover it completely, in decoding order.
 void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units);
 
