@@ -106,6 +106,7 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
     case kNalEos:
     case kNalEob:
       run_.next_is_first = true;
+      header_.prevTid0Pic = 0;  // should the IRAP picture that comes next be lost
       return;
   }
   const bool reserved = type < kNalBlaWLp || type == kNalAud || type == kNalFiller;

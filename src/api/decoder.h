@@ -4,7 +4,7 @@
 
 #include "api/decoder_interface.h"
 #include "api/nal_extractor.h"
-#include "api/recovery_points.h"
+#include "api/random_access.h"
 #include "api/user_data.h"
 #include "picture/dpb.h"
 #include "pipeline/queue.h"
@@ -51,7 +51,6 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void finish_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
   void prepare_picture(picture_c& picture);
-  bool is_dropped_rasl(const picture_c& picture) const;
   bool is_wanted(const picture_c& picture) const;
   unsigned worker_count() const;
   unsigned pictures_at_once() const;
@@ -115,20 +114,8 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     int64_t decode_counter = 1;    // of pictures
     uint64_t position = 0;         // bytes fed
     uint64_t nal_position = 0;     // and of those, up to the end of the last complete NAL unit
-
-    uint32_t trailing_pictures = 0;  // since the latest IRAP picture
-    struct {
-      bool no_rasl_output = false;
-      bool after_discard = false;  // it ended the skipping: its RASL pictures may lack references
-      int32_t PicOrderCntVal = 0;
-    } last_irap;
-
-    // After a discard references are missing, and pictures that need them are skipped: so many more
-    // at the most, if neither an IRAP picture nor a recovery point comes.
-    unsigned skips_left = 0;
-    unsigned starved = 0;  // pictures in a row that were skipped only because their references were
-    recovery_points_t recovery_points;
   } stream_;
+  random_access_t random_access_;
 
   bool stop_ = false;  // the latest callback's answer: it wants the decode call to end
   std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too

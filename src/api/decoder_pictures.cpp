@@ -16,9 +16,6 @@ bool several_pictures_at_once(const decoder_settings_t& settings) {
          settings.threading_mode != KQ_THREADING_ONE_PICTURE;
 }
 
-// By then an ordinary stream has had an IRAP picture.
-constexpr unsigned kMostSkippedInARow = 250;
-
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == KQ_FILTER_ON || (mode == KQ_FILTER_REFERENCES && !picture.info.non_reference);
@@ -138,17 +135,12 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
 
   if (!header_.pic_output_flag) picture.set_state(kPictureNotOutput);
   const unsigned type = nal_header_.nal_unit_type;
-  // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
-  // Otherwise their own IRAP picture never arrived.
-  if (is_radl(type) && stream_.trailing_pictures > 1) run_.sequence_lost = true;
-  // So it is with trailing ones when order counts come again.
-  if (dpb_.has_order_count(picture.PicOrderCntVal, picture.decode_number))
-    run_.sequence_lost = true;
   if (starts_sequence()) {
     const bool outputs_prior = type != kNalCra && !header_.no_output_of_prior_pics_flag;
     picture.set_state(kPictureNoRaslOutput |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
-  } else if (run_.sequence_lost) {
+  } else if (run_.next_is_first || run_.sequence_lost || random_access_.lacks_irap(type) ||
+             dpb_.has_order_count(picture.PicOrderCntVal, picture.decode_number)) {
     // Older pictures may have the order counts of those that this one refers to.
     picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
@@ -159,30 +151,11 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
 
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
-  // Before what it goes by (skips_left, last_irap) is the new picture's.
   if (predecessor) finish_picture(&picture);
-  if (run_.next_is_first || picture.has_state(kPictureNoRaslOutput))
-    stream_.recovery_points.clear();
-  const bool was_skipping = stream_.skips_left != 0;
-  const bool recovers = stream_.recovery_points.start_picture(picture);
-  stream_.skips_left = recovers || stream_.skips_left == 0 ? 0 : stream_.skips_left - 1;
-  // Pictures that weren't decoded, for lack of memory or because the host has skipped them, must
-  // not hold up a stream without IRAP pictures for ever.
-  if ((recovers && header_.slice_type != KQ_SLICE_I) || stream_.starved >= kMostSkippedInARow) {
-    dpb_.forget_undecoded(picture);
-    stream_.starved = 0;
-  }
+  if (random_access_.start_picture(picture, type)) dpb_.forget_undecoded(picture);
   dpb_.apply_rps(picture, header_);
   make_next_current();
-  if (is_irap(type) || run_.sequence_lost) stream_.trailing_pictures = 0;
-  stream_.trailing_pictures += type < kNalRadlN;
   run_.next_is_first = run_.sequence_lost = false;
-  if (is_irap(type)) {
-    stream_.skips_left = 0;
-    stream_.last_irap.after_discard = was_skipping;
-    stream_.last_irap.no_rasl_output = picture.has_state(kPictureNoRaslOutput);
-    stream_.last_irap.PicOrderCntVal = picture.PicOrderCntVal;
-  }
   user_data_.attach_user_data(picture.user_data, header_.slice_type == KQ_SLICE_B,
                               stream_.nal_position);
   if (!predecessor) return;
@@ -208,11 +181,8 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
   }
   const int64_t lost_at = dpb_.build_ref_pic_lists(*segment);
   if (lost_at != kNoDamage) {
-    // It is no damage when decoding has started behind the references.
-    const bool is_sound = stream_.skips_left != 0 || is_dropped_rasl(*current_) ||
-                          (stream_.last_irap.after_discard && is_rasl(nal_header_.nal_unit_type));
     current_->set_state(kPictureLacksReferences);
-    if (is_sound) {
+    if (random_access_.excuses_missing_references(*current_)) {
       current_->set_state(kPictureNotDecoded);
     } else {
       current_->damaged_at = std::max(current_->damaged_at, lost_at);
@@ -235,15 +205,12 @@ void decoder_c::finish_picture(const picture_c* successor) {
         successor && ((picture.sps->sps_max_sub_layers == 1 && is_sub_layer_non_reference(type)) ||
                       (type == kNalIdrWRadl && nal_header_.nal_unit_type == kNalIdrWRadl));
     picture.output_rule.takes_a_place =
-        !picture.has_state(kPictureNotOutput) && !is_dropped_rasl(picture);
+        !picture.has_state(kPictureNotOutput) && !random_access_.is_dropped_rasl(picture);
     const bool wanted = is_wanted(picture);
     const bool decoded = wanted && check_reference_pictures(picture.segments);
-    if (wanted) stream_.starved = decoded ? 0 : stream_.starved + 1;
+    if (wanted) random_access_.note_decoded(decoded);
     if (!decoded) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
-    // Pictures that are skipped after a discard don't become references, so that those which need
-    // them are skipped too.
-    const bool is_missing = stream_.skips_left != 0 && picture.has_state(kPictureLacksReferences);
-    if (!is_missing) dpb_.mark_reference(picture);
+    if (!random_access_.skips(picture)) dpb_.mark_reference(picture);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
@@ -258,18 +225,12 @@ void decoder_c::finish_picture(const picture_c* successor) {
   rule.successor_outputs_prior = successor && successor->has_state(kPictureOutputsPrior);
 }
 
-bool decoder_c::is_dropped_rasl(const picture_c& picture) const {
-  return is_rasl(picture.segments[0].header.nal_header.nal_unit_type) &&
-         stream_.last_irap.no_rasl_output &&
-         picture.PicOrderCntVal < stream_.last_irap.PicOrderCntVal;
-}
-
 // By itself, whatever has become of its references.
 bool decoder_c::is_wanted(const picture_c& picture) const {
   if (!settings_.decoding_enabled || picture.has_state(kPictureNotDecoded)) return false;
   const slice_segment_header_t& first = picture.segments[0].header;
   const unsigned type = first.nal_header.nal_unit_type;
-  if (is_dropped_rasl(picture)) return false;
+  if (random_access_.is_dropped_rasl(picture)) return false;
   switch (settings_.skip_mode) {
     case KQ_SKIP_B:
       if (first.slice_type == KQ_SLICE_B) return false;
@@ -426,7 +387,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   report_memory_failure(state_word);
   if (discard) {
     dpb_.drop_all();
-    stream_.skips_left = kMostSkippedInARow + 1;
+    random_access_.discard();
     return false;
   }
   dpb_.bump_all(settings_.output_order);
@@ -450,6 +411,7 @@ void decoder_c::reset() {
   engine_ = nullptr;
   dpb_.clear();
   header_ = {};
+  random_access_ = {};
   // A host that has only looked at the first headers goes on with them.
   if (!std::exchange(stream_, {}).has_handed_over) return;
   vps_store_.reset();

@@ -1,0 +1,50 @@
+#pragma once
+// What a stream is missing behind the place where decoding began, and for how long: after a start in
+// its middle, a discard, a lost sequence start, and pictures that the host has skipped.
+
+#include "api/recovery_points.h"
+
+namespace dec_hevc_core {
+
+class random_access_t {
+ public:
+  // The host has dropped all pictures. Those that need them are skipped until an IRAP picture comes,
+  // a recovery point, or kMostSkipped pictures are through.
+  void discard() { skips_left_ = kMostSkipped + 1; }
+
+  // Whether the IRAP picture that a starting picture belongs to never arrived, as its type tells.
+  bool lacks_irap(unsigned nal_unit_type) const;
+
+  // Call it for each picture as it starts, once its predecessor is settled. True when pictures that
+  // weren't decoded must no longer keep others from being decoded.
+  bool start_picture(picture_c& picture, unsigned nal_unit_type);
+
+  // The rest is about the latest picture that started.
+
+  // A RASL picture that refers to pictures before the place where decoding began.
+  bool is_dropped_rasl(const picture_c& picture) const;
+  // Whether references may be missing without any damage to the stream.
+  bool excuses_missing_references(const picture_c& picture) const;
+  // Whether it is skipped for lack of references. Then those that need it are skipped too.
+  bool skips(const picture_c& picture) const {
+    return skips_left_ != 0 && picture.has_state(kPictureLacksReferences);
+  }
+  // Whether the picture, which the host wants, could be decoded: its references were.
+  void note_decoded(bool decoded) { starved_ = decoded ? 0 : starved_ + 1; }
+
+ private:
+  // By then an ordinary stream has had an IRAP picture.
+  static constexpr unsigned kMostSkipped = 250;
+
+  unsigned skips_left_ = 0;
+  unsigned starved_ = 0;  // pictures in a row that were skipped only because their references were
+  unsigned trailing_pictures_ = 0;  // since the latest IRAP picture
+  struct {
+    bool no_rasl_output = false;
+    bool after_discard = false;  // it ended the skipping: its RASL pictures may lack references
+    int32_t PicOrderCntVal = 0;
+  } irap_;  // the latest
+  recovery_points_t recovery_points_;
+};
+
+}  // namespace dec_hevc_core
