@@ -210,7 +210,7 @@ void decoder_c::finish_picture(const picture_c* successor) {
     const bool decoded = wanted && check_reference_pictures(picture.segments);
     if (wanted) random_access_.note_decoded(decoded);
     if (!decoded) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
-    if (!random_access_.skips(picture)) dpb_.mark_reference(picture);
+    random_access_.skips(picture) ? dpb_.mark_missing(picture) : dpb_.mark_reference(picture);
   }
   picture.deblocking_on = filter_on(settings_.deblocking_mode, picture);
   picture.sao_on = filter_on(settings_.sao_mode, picture);
@@ -390,6 +390,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
     random_access_.discard();
     return false;
   }
+  dpb_.drop_references();
   dpb_.bump_all(settings_.output_order);
   call_ = {};
   deliver_output();

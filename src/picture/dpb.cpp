@@ -81,6 +81,11 @@ void dpb_c::mark_reference(picture_c& picture) {
   references_.push(&picture);
 }
 
+void dpb_c::mark_missing(const picture_c& picture) {
+  KQ_ASSERT(missing_count_ < std::size(missing_));
+  missing_[missing_count_++] = {picture.PicOrderCntVal, picture.decode_number};
+}
+
 bool dpb_c::has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const {
   for (unsigned i = 0; i < references_.size(); ++i) {
     if (references_[i]->PicOrderCntVal == PicOrderCntVal &&
@@ -89,6 +94,22 @@ bool dpb_c::has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const
     }
   }
   return false;
+}
+
+// The latest reference that an entry of a reference picture set names, as its index; -1 without
+// one.
+int dpb_c::find_reference(const rps_target_t& target) const {
+  int index = static_cast<int>(references_.size()) - 1;
+  while (index >= 0 && !target.is(references_[index]->PicOrderCntVal)) --index;
+  return index;
+}
+
+// Where a reference was lost that isn't there.
+int64_t dpb_c::when_lost(const rps_target_t& target, int64_t newly_lost_at) const {
+  for (unsigned i = missing_count_; i-- > 0;) {
+    if (target.is(missing_[i].PicOrderCntVal)) return missing_[i].lost_at;
+  }
+  return newly_lost_at;
 }
 
 void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) {
@@ -103,33 +124,29 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
   const int count = std::min<int>(rps.NumDeltaPocs, kMaxRefIdx);
   const int short_term = rps.NumNegativePics + rps.NumPositivePics;
   const uint32_t lsb_mask = (1u << current.sps->log2_max_pic_order_cnt_lsb) - 1;
+  // Each picture's set names all that later ones may need: what none has missed so far was lost
+  // since the picture before. It counts as lost with the current one, because a message that came
+  // for a lost picture is taken for the next one's. Only what came before the beginning is older.
+  const bool decoding_begins = references_.size() == 0 && missing_count_ == 0;
+  const int64_t newly_lost_at = current.decode_number - decoding_begins;
   const bool keeps_none = current.has_state(kPictureNoRaslOutput);
+  if (keeps_none) missing_count_ = 0;
   // Short-term entries first; the long-term ones stand behind them in reverse order.
   for (int k = 0; k < count; ++k) {
     const int i = k < short_term ? k : count - 1 - (k - short_term);
     const bool is_long_term = k >= short_term;
-    const uint32_t mask = is_long_term && !rps.msb_present[i] ? lsb_mask : ~0u;
-    const uint32_t target =
-        static_cast<uint32_t>(current.PicOrderCntVal) + static_cast<uint32_t>(rps.DeltaPoc[i]);
-    const auto is_target = [&](uint32_t order_count) {
-      return ((order_count ^ target) & mask) == 0;
-    };
-    int found = keeps_none ? -1 : static_cast<int>(references_.size()) - 1;
-    while (found >= 0 && !is_target(static_cast<uint32_t>(references_[found]->PicOrderCntVal))) {
-      --found;
-    }
-    candidate_t candidate = {nullptr, static_cast<int32_t>(target), is_long_term};
+    const rps_target_t target = {
+        static_cast<uint32_t>(current.PicOrderCntVal) + static_cast<uint32_t>(rps.DeltaPoc[i]),
+        is_long_term && !rps.msb_present[i] ? lsb_mask : ~0u};
+    candidate_t candidate = {nullptr, static_cast<int32_t>(target.PicOrderCntVal), is_long_term};
+    const int found = keeps_none ? -1 : find_reference(target);
     if (found >= 0) {
       kept[found] = true;
       candidate.picture = references_[found];
       candidate.PicOrderCntVal = candidate.picture->PicOrderCntVal;
     } else {
-      const missing_t* const known =
-          std::find_if(missing_, missing_ + missing_count_,
-                       [&](const missing_t& entry) { return is_target(entry.PicOrderCntVal); });
-      const int64_t lost_at =
-          known != missing_ + missing_count_ ? known->lost_at : current.decode_number - 1;
-      missing[missing_count++] = {target, lost_at};
+      const int64_t lost_at = when_lost(target, newly_lost_at);
+      missing[missing_count++] = {candidate.PicOrderCntVal, lost_at};
       if (rps.used_by_curr_pic[i]) candidates_.lost_at = std::max(candidates_.lost_at, lost_at);
     }
     if (!rps.used_by_curr_pic[i]) continue;
@@ -162,7 +179,9 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
 
 void dpb_c::forget_undecoded(const picture_c& current) {
   for (unsigned i = references_.size(); i-- > 0;) {
-    if (references_[i]->has_state(kPictureNotDecoded)) unmark_reference(i, current);
+    if (!references_[i]->has_state(kPictureNotDecoded)) continue;
+    mark_missing(*references_[i]);
+    unmark_reference(i, current);
   }
 }
 
@@ -286,9 +305,13 @@ void dpb_c::drop_all() {
   const std::lock_guard guard(lock_);
   drop_waiting();
   while (output_.size()) output_.remove(0)->release();
+  drop_references();
+  needed_size_ = 0;
+}
+
+void dpb_c::drop_references() {
   while (references_.size()) references_.remove(0)->release();
   missing_count_ = 0;
-  needed_size_ = 0;
 }
 
 void dpb_c::clear() {

@@ -53,6 +53,8 @@ class dpb_c {
 
   // A picture becomes a reference once all its slices are known.
   void mark_reference(picture_c& picture);
+  // In its place for a picture that those which need it can't have.
+  void mark_missing(const picture_c& picture);
   // `current` has started: of all references those stay that its reference picture set names.
   void apply_rps(picture_c& current, const slice_segment_header_t& header);
   // Whether a reference has that order count, other than the picture just before: no two pictures
@@ -72,6 +74,7 @@ class dpb_c {
   picture_c* pop_output();
   bool output_waits();
   void bump_all(bool by_order_count);
+  void drop_references();
   void drop_all();  // both the waiting pictures and the references
   void clear();
 
@@ -81,6 +84,16 @@ class dpb_c {
   void insert_decoded(picture_c& picture);
 
  private:
+  // What an entry of a reference picture set names: of the order count only the bits of the mask.
+  struct rps_target_t {
+    uint32_t PicOrderCntVal;
+    uint32_t mask;
+    bool is(int32_t order_count) const {
+      return ((static_cast<uint32_t>(order_count) ^ PicOrderCntVal) & mask) == 0;
+    }
+  };
+  int find_reference(const rps_target_t& target) const;
+  int64_t when_lost(const rps_target_t& target, int64_t newly_lost_at) const;
   void unmark_reference(unsigned index, const picture_c& current);
   void bump(bool by_order_count);  // the next waiting picture goes to the output queue
   void drop_waiting();
@@ -103,14 +116,14 @@ class dpb_c {
     int64_t lost_at = kNoDamage;  // the latest of the missing ones
     candidate_t list[2][kMaxRefIdx];
   } candidates_;
-  // What the reference picture set of the current picture names and isn't there. Each picture's set
-  // names all that later ones may need, so what is new here was lost since the picture before.
+  // References that aren't there: those that the latest reference picture set names, and the
+  // picture that had it.
   struct missing_t {
-    uint32_t PicOrderCntVal;
-    int64_t lost_at;
+    int32_t PicOrderCntVal;
+    int64_t lost_at;  // the number of the picture with which it was lost
   };
   unsigned missing_count_ = 0;
-  missing_t missing_[kMaxRefIdx];
+  missing_t missing_[kMaxRefIdx + 1];
 
   std::mutex lock_;       // of the pool and the two lists below
   picture_list waiting_;  // decoded, in decoding order

@@ -74,8 +74,9 @@ TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
     size_t damaged;
     size_t good;  // the recovery points are at 20 and 50
     bool lost;
-  } cases[] = {{15, 20 + kRefresh, false}, {15, 20 + kRefresh, true}, {19, 20 + kRefresh, true},
-               {20, 50 + kRefresh, false}, {25, 50 + kRefresh, true}, {47, 50 + kRefresh, false}};
+  } cases[] = {{15, 20 + kRefresh, false}, {15, 20 + kRefresh, true}, {19, 50 + kRefresh, true},
+               {20, 50 + kRefresh, false}, {20, 50 + kRefresh, true}, {25, 50 + kRefresh, true},
+               {47, 50 + kRefresh, false}};
   for (const auto& test : cases) {
     for (const Threading& threading : kThreadings) {
       SCOPED_TRACE(testing::Message() << "picture " << test.damaged << ", " << threading);
@@ -85,7 +86,8 @@ TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
       for (const size_t point : {20, 50}) {
         edited[point].insert(edited[point].begin(), recovery_point(kRefresh, true));
       }
-      if (test.lost) edited.erase(edited.begin() + static_cast<ptrdiff_t>(test.damaged));
+      // The picture's messages arrive all the same.
+      if (test.lost) std::erase_if(edited[test.damaged], std::mem_fn(&NalUnit::is_slice));
       const std::vector<OutputPicture> output = decode(join(edited), threading);
       ASSERT_EQ(output.size(), few.size() - test.lost);
       const auto behind = output.begin() + static_cast<ptrdiff_t>(test.damaged);
