@@ -37,8 +37,14 @@ bool recovery_points_t::promise_t::holds_for(const picture_c& picture) const {
   return decode_number != 0 && static_cast<int32_t>(distance) >= 0;
 }
 
+void recovery_points_t::reach_next(const picture_c& picture) {
+  if (!next_.holds_for(picture)) return;
+  previous_ = reached_;
+  reached_ = std::exchange(next_, {});
+}
+
 bool recovery_points_t::start_picture(picture_c& picture) {
-  if (next_.holds_for(picture)) reached_ = std::exchange(next_, {});
+  reach_next(picture);
 
   recovery_point_t point;
   const bool found = find_recovery_point(picture.sei, point);
@@ -49,9 +55,10 @@ bool recovery_points_t::start_picture(picture_c& picture) {
     next_ = {picture.decode_number,
              static_cast<int32_t>(static_cast<uint32_t>(picture.PicOrderCntVal) +
                                   static_cast<uint32_t>(point.recovery_poc_cnt))};
-    if (next_.holds_for(picture)) reached_ = std::exchange(next_, {});
+    reach_next(picture);
   }
-  picture.refreshed_at = reached_.holds_for(picture) ? reached_.decode_number : 0;
+  const promise_t& latest = reached_.holds_for(picture) ? reached_ : previous_;
+  picture.refreshed_at = latest.holds_for(picture) ? latest.decode_number : 0;
   return found;
 }
 

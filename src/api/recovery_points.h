@@ -9,7 +9,7 @@ namespace dec_hevc_core {
 class recovery_points_t {
  public:
   // When a sequence or decoding starts: earlier promises are void.
-  void clear() { next_ = reached_ = {}; }
+  void clear() { next_ = reached_ = previous_ = {}; }
 
   // Call it for each picture as it starts. Notes in the picture which damage can't reach it any
   // more; true when decoding may start with it.
@@ -24,9 +24,12 @@ class recovery_points_t {
 
     bool holds_for(const picture_c& picture) const;
   };
+  void reach_next(const picture_c& picture);
 
   promise_t next_;  // messages that come before it is reached are passed over
   promise_t reached_;
+  promise_t
+      previous_;  // still good for pictures that come behind the point but are shown before it
 };
 
 }  // namespace dec_hevc_core
