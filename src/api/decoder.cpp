@@ -101,15 +101,19 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
       return;
     case kNalSuffixSei:
       // That of a lost picture must not describe its predecessor.
-      if (current_ && !run_.picture_lost) process_sei(reader, *current_);
+      if (current_ && !run_.current_is_over) process_sei(reader, *current_);
+      return;
+    case kNalAud:
+      run_.current_is_over = true;
       return;
     case kNalEos:
     case kNalEob:
+      run_.current_is_over = true;
       run_.next_is_first = true;
       header_.prevTid0Pic = 0;  // should the IRAP picture that comes next be lost
       return;
   }
-  const bool reserved = type < kNalBlaWLp || type == kNalAud || type == kNalFiller;
+  const bool reserved = type < kNalBlaWLp || type == kNalFiller;
   if (!reserved) {
     report("ERROR: Unspecified NALU type.");
     state_word |= KQ_STATE_ERROR;

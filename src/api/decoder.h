@@ -43,7 +43,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void lose_picture();
   void lose_sequence_start();
   bool starts_sequence() const;
-  void start_picture(const active_parameter_sets_t& active);
+  void start_picture(const active_parameter_sets_t& active, const bit_reader_t& reader);
   void make_next_current();
   void drop_current();
   void add_segment(const bit_reader_t& reader);
@@ -102,8 +102,9 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
 
   // Since the last flush or discard.
   struct {
-    bool next_is_first = true;   // after an end of sequence, too
-    bool picture_lost = false;   // the latest access unit has none: current_ is the one before
+    bool next_is_first = true;  // after an end of sequence, too
+    // The latest access unit has no picture yet, or has lost it: current_ is the one before.
+    bool current_is_over = false;
     bool sequence_lost = false;  // where a sequence starts is lost, so the next picture starts one
     uint32_t skip_counter = 0;   // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
   } run_;

@@ -74,12 +74,15 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
 
   if (header_.first_slice_segment_in_pic_flag) {
     if (!usable) return start_refused_picture();
-    start_picture(active);
+    start_picture(active, reader);
   } else {
-    if (!current_) lose_picture();
+    if (!current_ || run_.current_is_over) lose_picture();
     // What a refused segment leaves out of a picture is found when that is decoded.
     if (!usable || current_is_refused) return;
-    if (current_ && header_.PicOrderCntVal != current_->PicOrderCntVal) lose_picture();
+    if (current_ && !current_->segments.can_continue(header_) &&
+        !current_->segments.contains(header_, reader)) {
+      lose_picture();
+    }
   }
   add_segment(reader);
 }
@@ -107,7 +110,7 @@ void decoder_c::start_refused_picture() {
 
 // The access unit's picture can't be started. Whatever else came for it must not go to another.
 void decoder_c::lose_picture() {
-  run_.picture_lost = true;
+  run_.current_is_over = true;
   if (next_) next_->sei.clear();
   lose_sequence_start();
 }
@@ -125,7 +128,8 @@ bool decoder_c::starts_sequence() const {
 }
 
 // Makes the prepared picture the current one and hands its predecessor to the engine.
-void decoder_c::start_picture(const active_parameter_sets_t& active) {
+// The reader stands at the first slice data.
+void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_reader_t& reader) {
   if (!next_) throw std::bad_alloc();
   picture_c& picture = *next_;
   picture.bind(*active.vps, *active.sps, *active.pps);
@@ -139,8 +143,9 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
     const bool outputs_prior = type != kNalCra && !header_.no_output_of_prior_pics_flag;
     picture.set_state(kPictureNoRaslOutput |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
-  } else if (run_.next_is_first || run_.sequence_lost || random_access_.lacks_irap(type) ||
-             dpb_.has_order_count(picture.PicOrderCntVal, picture.decode_number)) {
+  } else if (run_.next_is_first || run_.sequence_lost ||
+             random_access_.lacks_irap(type, *active.sps) ||
+             dpb_.has_other_with(picture.PicOrderCntVal, reader)) {
     // Older pictures may have the order counts of those that this one refers to.
     picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
@@ -167,11 +172,11 @@ void decoder_c::start_picture(const active_parameter_sets_t& active) {
 void decoder_c::make_next_current() {
   current_ = std::exchange(next_, nullptr);
   ++stream_.decode_counter;
-  run_.picture_lost = false;
+  run_.current_is_over = false;
 }
 
 void decoder_c::add_segment(const bit_reader_t& reader) {
-  Segment* const segment = current_ && !run_.picture_lost
+  Segment* const segment = current_ && !run_.current_is_over
                                ? current_->segments.add_segment(*current_, header_, reader)
                                : nullptr;
   if (!segment) {
@@ -275,9 +280,10 @@ void decoder_c::prepare_picture(picture_c& picture) {
     if (!picture.has_planes()) callbacks_.error(KQ_ERROR_PICTURE_SETUP);
     memory_failed_ = true;
   }
-  if (!picture.planes_are_new || !picture.has_planes() || picture.is_dropped()) return;
-  if (picture.has_state(kPictureNotDecoded)) picture.blank();
-  picture.planes_are_new = false;
+  if (picture.has_state(kPictureNotDecoded) && picture.planes_are_new && picture.has_planes() &&
+      !picture.is_dropped()) {
+    picture.blank();
+  }
 }
 
 void decoder_c::update_engine(const sps_t& sps) {
@@ -306,6 +312,7 @@ void decoder_c::picture_finished(picture_c& picture) {
     }
   }
   picture.update_mark();
+  if (!picture.has_state(kPictureNotDecoded)) picture.planes_are_new = false;
   if (!picture.is_dropped()) picture.progress.finish();
   if (picture.has_state(kPictureDataDamaged)) callbacks_.error(KQ_ERROR_DECODING);
   if (picture.has_state(kPictureOutOfMemory)) memory_failed_ = true;

@@ -12,8 +12,8 @@ unsigned type_of(const picture_c& picture) {
 }  // namespace
 
 // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
-bool random_access_t::lacks_irap(unsigned nal_unit_type) const {
-  return is_radl(nal_unit_type) && trailing_pictures_ > 1;
+bool random_access_t::lacks_irap(unsigned nal_unit_type, const sps_t& sps) const {
+  return is_radl(nal_unit_type) && trailing_pictures_ > sps.vui.field_seq_flag;
 }
 
 bool random_access_t::start_picture(picture_c& picture, unsigned nal_unit_type) {

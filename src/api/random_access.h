@@ -1,6 +1,6 @@
 #pragma once
-// What a stream is missing behind the place where decoding began, and for how long: after a start in
-// its middle, a discard, a lost sequence start, and pictures that the host has skipped.
+// What a stream is missing behind the place where decoding began, and for how long: after a start
+// in its middle, a discard, a lost sequence start, and pictures that the host has skipped.
 
 #include "api/recovery_points.h"
 
@@ -8,12 +8,12 @@ namespace dec_hevc_core {
 
 class random_access_t {
  public:
-  // The host has dropped all pictures. Those that need them are skipped until an IRAP picture comes,
-  // a recovery point, or kMostSkipped pictures are through.
+  // The host has dropped all pictures. Those that need them are skipped until an IRAP picture
+  // comes, a recovery point, or kMostSkipped pictures are through.
   void discard() { skips_left_ = kMostSkipped + 1; }
 
   // Whether the IRAP picture that a starting picture belongs to never arrived, as its type tells.
-  bool lacks_irap(unsigned nal_unit_type) const;
+  bool lacks_irap(unsigned nal_unit_type, const sps_t& sps) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. True when pictures that
   // weren't decoded must no longer keep others from being decoded.

@@ -86,12 +86,10 @@ void dpb_c::mark_missing(const picture_c& picture) {
   missing_[missing_count_++] = {picture.PicOrderCntVal, picture.decode_number};
 }
 
-bool dpb_c::has_order_count(int32_t PicOrderCntVal, int64_t decode_number) const {
+bool dpb_c::has_other_with(int32_t PicOrderCntVal, const bit_reader_t& reader) const {
   for (unsigned i = 0; i < references_.size(); ++i) {
-    if (references_[i]->PicOrderCntVal == PicOrderCntVal &&
-        references_[i]->decode_number + 1 < decode_number) {
-      return true;
-    }
+    const picture_c& picture = *references_[i];
+    if (picture.PicOrderCntVal == PicOrderCntVal && !picture.comes_again(reader)) return true;
   }
   return false;
 }

@@ -129,6 +129,7 @@ void picture_c::blank() {
     const plane_geometry_t& sizes = geometry(plane);
     sizes.fill_grey(planes[plane] - origin(sizes), sizes.plane_bytes / sizes.bytes_per_sample);
   }
+  planes_are_new = false;
 }
 
 void picture_c::hold_reference(picture_c& reference) {
@@ -139,6 +140,12 @@ void picture_c::hold_reference(picture_c& reference) {
 
 void picture_c::release_references() {
   while (held_count) held[--held_count]->release();
+}
+
+// With less than a bit for each CTB it only repeats its reference, and so do many others.
+bool picture_c::comes_again(const bit_reader_t& reader) const {
+  return segments[0].has_data(reader) &&
+         (reader.size() - reader.byte_position()) * 8 >= sps->PicSizeInCtbsY;
 }
 
 bool picture_c::predicts_from(const picture_c& reference) const {

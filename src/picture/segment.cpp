@@ -46,6 +46,12 @@ uint8_t Segment::ref_id(unsigned list, unsigned ref_idx) const {
   return reference ? static_cast<uint8_t>(reference->pool_index + 1) : 0xFF;
 }
 
+bool Segment::has_data(const bit_reader_t& reader) const {
+  const uint32_t size = header.entry_point[header.num_entry_point_offsets + 1];
+  return reader.size() - reader.byte_position() == size &&
+         std::memcmp(slice_data.data(), reader.data() + reader.byte_position(), size) == 0;
+}
+
 Segments::Segments(const CExtAllacator& allocator)
     : allocator_(allocator),
       segments_(StlAllocatorT<Segment*>(allocator)),
@@ -67,6 +73,22 @@ void Segments::reset() {
   data_size_ = 0;
 }
 
+bool Segments::can_continue(const slice_segment_header_t& header) const {
+  const Segment& first = *segments_[0];
+  const Segment& last = *segments_[count_ - 1];
+  const auto& scan = tiles_of(*first.picture->pps).CtbAddrRsToTs;
+  return header.PicOrderCntVal == first.header.PicOrderCntVal &&
+         header.nal_header.nal_unit_type == first.header.nal_header.nal_unit_type &&
+         scan[header.slice_segment_address] > scan[last.header.slice_segment_address];
+}
+
+bool Segments::contains(const slice_segment_header_t& header, const bit_reader_t& reader) const {
+  return std::any_of(segments_.begin(), segments_.begin() + count_, [&](const Segment* segment) {
+    return segment->header.slice_segment_address == header.slice_segment_address &&
+           segment->has_data(reader);
+  });
+}
+
 Segment* Segments::add_segment(picture_c& picture, const slice_segment_header_t& header,
                                const bit_reader_t& reader) {
   if (count_ == KQ_MAX_SLICE_SEGMENTS || reader.byte_position() >= reader.size()) return nullptr;
@@ -74,16 +96,7 @@ Segment* Segments::add_segment(picture_c& picture, const slice_segment_header_t&
   if (count_ == 0) max_data_size_ = max_data_size(*picture.sps);
   const size_t data_size = reader.size() - reader.byte_position();
   if (data_size > max_data_size_ - data_size_) return nullptr;
-  if (count_ > 0) {
-    const Segment& first = *segments_[0];
-    const Segment& last = *segments_[count_ - 1];
-    const auto& scan = tiles_of(*picture.pps).CtbAddrRsToTs;
-    if (header.PicOrderCntVal != first.header.PicOrderCntVal ||
-        header.nal_header.nal_unit_type != first.header.nal_header.nal_unit_type ||
-        scan[header.slice_segment_address] <= scan[last.header.slice_segment_address]) {
-      return nullptr;
-    }
-  }
+  if (count_ > 0 && !can_continue(header)) return nullptr;
   if (count_ == segments_.size()) {
     segments_.reserve(segments_.size() + 1);
     segments_.push_back(allocator_.create<Segment>(allocator_));

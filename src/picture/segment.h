@@ -37,6 +37,9 @@ struct Segment {
   // A number for the picture of a list entry, the same in all slices of this picture; never 0.
   uint8_t ref_id(unsigned list, unsigned ref_idx) const;
 
+  // Whether the reader, which stands at slice data, has the same.
+  bool has_data(const bit_reader_t& reader) const;
+
   bool is_intra() const { return header.slice_type == KQ_SLICE_I; }
   bool is_b() const { return header.slice_type == KQ_SLICE_B; }
 };
@@ -47,6 +50,12 @@ class Segments {
   ~Segments();
   Segments(const Segments&) = delete;
   Segments& operator=(const Segments&) = delete;
+
+  // Whether a segment with that header can stand behind those that are there. Otherwise it is one
+  // of them once more, or another picture's.
+  bool can_continue(const slice_segment_header_t& header) const;
+  // Whether a segment is there already; the reader stands at its slice data.
+  bool contains(const slice_segment_header_t& header, const bit_reader_t& reader) const;
 
   // Adds the segment whose header was just parsed; the reader stands at its slice data. Null when
   // it doesn't fit the picture's earlier ones, holds no data or more than pictures of that size

@@ -113,6 +113,35 @@ TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {
   }
 }
 
+// Nor when little tells of the loss: hardly anything of the sequence before has come.
+TEST(DamagedPicture, DoesNotReferToAnotherIdrPicture) {
+  const struct {
+    const char* stream;
+    size_t kept;  // pictures of the first sequence
+    bool ends;    // with a NAL unit that says so
+  } cases[] = {{"aud_vps_period", 1, true}, {"ra_gop8_idr", 2, false}};
+  for (const auto& test : cases) {
+    const std::string bytes = test_stream(test.stream);
+    const std::vector<NalUnits> pictures = access_units(split(bytes));
+    const auto is_idr = [](const NalUnits& picture) {
+      return std::any_of(picture.begin(), picture.end(), std::mem_fn(&NalUnit::is_idr));
+    };
+    auto second = std::find_if(pictures.begin() + 1, pictures.end(), is_idr);
+    std::string damaged;
+    for (size_t i = 0; i < test.kept; ++i) damaged += join(pictures[i]);
+    if (test.ends) damaged += join({nal_unit(kNalEos, "")});
+    while (++second != pictures.end()) damaged += join(*second);
+
+    const std::vector<OutputPicture> whole = decode(bytes);
+    for (const Threading& threading : kThreadings) {
+      for (const OutputPicture& picture : decode(damaged, threading)) {
+        EXPECT_TRUE(picture.damaged || std::count(whole.begin(), whole.end(), picture))
+            << picture << " of " << test.stream << ", " << threading;
+      }
+    }
+  }
+}
+
 // Pictures of the sequence before leave first, and later ones have their own order counts.
 TEST(RefusedIdrPicture, StartsASequenceAllTheSame) {
   for (const char* name : {"ra_gop8_idr", "poclsb4_wrap"}) {
@@ -159,7 +188,8 @@ TEST(DamagedPicture, DoesNotReferToOneOfAnotherFormat) {
 }
 
 // The end of one picture and the start of the next are lost: what is left of both makes no picture.
-// When the second one starts a sequence, that is lost too.
+// When the second one starts a sequence, that is lost too. Two IDR pictures in a row have the same
+// order count, and only a delimiter between them.
 TEST(DamagedPicture, TakesNoSlicesOfTheNext) {
   const NalUnits units = split(test_stream("slices4_wpp"));
   std::vector<size_t> slices;
@@ -173,11 +203,33 @@ TEST(DamagedPicture, TakesNoSlicesOfTheNext) {
   NalUnits within(units.begin(), at(6)), across(units.begin(), at(8));
   within.insert(within.end(), at(10), units.end());
   across.insert(across.end(), at(1), units.end());
+  NalUnits halves(units.begin(), at(2));
+  halves.push_back(nal_unit(kNalAud, "\x50"));
+  halves.insert(halves.end(), at(2), at(4));
   for (const Threading& threading : kThreadings) {
     const std::vector<OutputPicture> pictures = decode(join(within), threading);
     for (size_t i = 0; i < pictures.size(); ++i) EXPECT_EQ(pictures[i].damaged, i > 0) << i;
     const std::vector<OutputPicture> others = decode(join(across), threading);
     for (size_t i = 0; i < others.size(); ++i) EXPECT_EQ(others[i].damaged, i > 1) << i;
+    const std::vector<OutputPicture> joined = decode(join(halves), threading);
+    ASSERT_EQ(joined.size(), 1u);
+    EXPECT_TRUE(joined[0].damaged);
+  }
+}
+
+// Dependent segments have no order count of their own. Those behind a lost first segment are no
+// part of the picture before, and nor is the hash behind them, though that picture's own is lost.
+TEST(DamagedPicture, LeavesItsMessagesToNoOther) {
+  const NalUnits units = split(test_stream("wpp_dependent_midrow"));
+  size_t losses = 0;
+  for (size_t i = 0; i < units.size(); ++i) {
+    if (!units[i].starts_picture() || units[i - 1].type() != kNalSuffixSei) continue;
+    NalUnits damaged = units;
+    const auto first = damaged.begin() + static_cast<ptrdiff_t>(i);
+    damaged.erase(first - 1, first + 1);
+    for (const OutputPicture& picture : decode(join(damaged), kThreadings[losses++ % 3])) {
+      EXPECT_TRUE(picture.damaged || !picture.differs_from_hash) << i;
+    }
   }
 }
 

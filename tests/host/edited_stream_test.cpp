@@ -125,6 +125,21 @@ TEST(JoinedStreams, GiveThePicturesOfEach) {
   }
 }
 
+// A source that has lost its connection sends the last pictures again.
+TEST(RepeatedPictures, AreRightOnceMore) {
+  for (const char* name : {"ref8_p_only", "wp_p_ldp_flash", "longterm_two"}) {
+    const std::vector<NalUnits> pictures = access_units(split(test_stream(name)));
+    std::string bytes;
+    for (size_t i = 0; i < 5; ++i) bytes += join(pictures[i]);
+    for (size_t i = 3; i < pictures.size(); ++i) bytes += join(pictures[i]);
+    std::vector<OutputPicture> expected = decode(test_stream(name));
+    expected.insert(expected.begin() + 5, expected.begin() + 3, expected.begin() + 5);
+    for (const Threading& threading : kThreadings) {
+      EXPECT_EQ(decode(bytes, threading), expected) << name << ", " << threading;
+    }
+  }
+}
+
 // The leading pictures that need what was before the end are gone, and so is what still waited for
 // output: the CRA picture starts a new sequence, and such a picture says nothing about prior ones.
 TEST(EndOfSequence, TakesTheSkippedLeadingPicturesOfTheNextCra) {

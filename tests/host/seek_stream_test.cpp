@@ -145,7 +145,10 @@ class BusyHost : public StreamHost {
   std::vector<bool> dropped;
   std::atomic<unsigned> started = 0;  // pictures that came to pic_callback
   std::atomic<bool> is_busy = false;
+  unsigned skipped = 0;    // pictures
+  unsigned unwritten = 0;  // and of those, with samples that nobody has written
   static constexpr unsigned kInFlight = 4;
+  static constexpr uint8_t kFresh = 1;  // what new memory holds; no sample there has that value
 
  private:
   static BusyHost& of(void* context) {
@@ -169,6 +172,18 @@ class BusyHost : public StreamHost {
       }
       return uint8_t{1};
     };
+    const kq_callback_t skip = [](const void* record, void* context) {
+      const auto& picture = *static_cast<const picture_info_t*>(record);
+      ++of(context).skipped;
+      of(context).unwritten += picture.plane[0][0] == kFresh;
+      return uint8_t{1};
+    };
+    const auto take = [](uint64_t size) {
+      void* const block = counting_host::take(size);
+      return block ? std::memset(block, kFresh, size) : nullptr;
+    };
+    if (std::string_view(name) == "malloc") return reinterpret_cast<void*>(+take);
+    if (std::string_view(name) == "pic_skipped_callback") return reinterpret_cast<void*>(skip);
     if (std::string_view(name) == "pic_callback") return reinterpret_cast<void*>(start);
     if (std::string_view(name) == "pic_decoded_callback") return reinterpret_cast<void*>(finish);
     return resources(name);
@@ -203,6 +218,13 @@ TEST(DroppedPictures, AreReportedInOrderAndNeverSeen) {
     EXPECT_EQ(host.dropped, all_but_first);
     EXPECT_TRUE(host.pictures.empty());
     if (!host.stream) continue;
+    // The memory of dropped pictures goes to the next ones.
+    host.start(KQ_SKIP_ALL);
+    host.feed(bytes);
+    host.end();
+    EXPECT_GT(host.skipped, 0u);
+    EXPECT_EQ(host.unwritten, 0u);
+    host.start();
     host.feed(bytes);
     host.end();
     EXPECT_EQ(host.pictures, decode(bytes));

@@ -14,6 +14,7 @@ struct NalUnit {
   bool starts_picture() const { return is_slice() && (bytes[2] & 0x80); }
   // Decoding can start with it.
   bool is_random_access_point() const { return starts_picture() && type() >= 16 && type() <= 21; }
+  bool is_idr() const { return type() == 19 || type() == 20; }
   bool is_rasl() const { return type() == 8 || type() == 9; }
   bool is_parameter_set() const { return type() >= 32 && type() <= 34; }
 };
@@ -21,6 +22,7 @@ struct NalUnit {
 enum : unsigned {
   kNalCra = 21,
   kNalSps = 33,
+  kNalAud = 35,
   kNalEos = 36,
   kNalEob = 37,
   kNalFiller = 38,
