@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 
+#include <cstring>
+
+#include "platform/allocator.h"
 #include "platform/cpu_features.h"
 #include "platform/numa.h"
 #include "platform/processors.h"
@@ -69,6 +72,21 @@ TEST(NumaNode, HasTheProcessorsThatTheSystemLists) {
   for (const int processor : {1, 2, 3, 8, 10, 11, 2000}) EXPECT_TRUE(set.has(processor));
 
   EXPECT_EQ(processor_set::near(100000).count(), logical_processor_count());
+}
+
+// The address sanitizer sees when a block ends too early.
+TEST(Allocator, GivesAllOfABlockWithoutAHostsMalloc) {
+  constexpr size_t kHugePage = size_t{2} << 20;
+  for (const int32_t node : {-1, 0}) {
+    const CExtAllacator allocator(nullptr, node);
+    for (const size_t size :
+         {size_t{1}, kHugePage - 1, kHugePage, kHugePage * 5 / 4, kHugePage * 7 / 4}) {
+      void* const block = allocator.alloc(size, 64);
+      EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 64, 0u) << size;
+      std::memset(block, 1, size);
+      allocator.free_object(block);
+    }
+  }
 }
 
 }  // namespace
