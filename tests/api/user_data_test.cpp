@@ -111,11 +111,13 @@ TEST_F(UserData, AKeyThatRunsBackwardsBelongsToABPicture) {
       {"forwards", "3", "4", "5", false, "4"},
       {"backwards, before a B picture", "3", "2", "5", true, "2"},
       {"backwards, before another picture", "3", "2", "5", false, "5"},
+      // The case before has left a later key.
+      {"backwards, but the earlier one was cleared", "", "2", "5", false, "2"},
       {"backwards, without a valid key", "3", "2aaaaaa\x80", "5", false, "2aaaaaa\x80"},
   };
   for (const auto& test : cases) {
     queues.clear();
-    push(1, keyed(test.earlier, "x"), 10);
+    if (!test.earlier.empty()) push(1, keyed(test.earlier, "x"), 10);
     attach(1, 20);
     push(1, keyed(test.item, "x"), 30);
     push(1, keyed(test.next, "x"), 50);

@@ -342,7 +342,11 @@ class AskingHost : public StreamHost {
     host.control(CTRL_GET_PICTURE_INFO_EX, 0, &info, sizeof info);
     host.control(CTRL_GET_SPS, 0, &sps, sizeof sps);
     host.control(CTRL_GET_PICTURE, 0, &image, sizeof image);
-    EXPECT_EQ(sps, static_cast<const picture_info_t*>(record)->sps);
+    const auto& picture = *static_cast<const picture_info_t*>(record);
+    EXPECT_EQ(sps, picture.sps);
+    // These streams have no sets in the SPS.
+    const slice_segment_header_t& slice = *picture.slice_segment[0];
+    EXPECT_EQ(slice.rps_in_force, &slice.rps);
     EXPECT_EQ(image.width, geometry->width);
     std::ostringstream answer;
     answer << geometry->width << 'x' << geometry->height << ' '

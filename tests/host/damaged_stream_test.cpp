@@ -92,6 +92,36 @@ TEST(DamagedPicture, LeavesPicturesGoodThatDoNotReferToIt) {
   EXPECT_GT(damaged_pictures, 5u);
 }
 
+// Exactly those pictures stay without a mark that the damage doesn't reach.
+TEST(DamagedPicture, MarksThePicturesThatNeedItAndNoOthers) {
+  const struct {
+    const char* stream;
+    void (*damage)(NalUnits& units);
+    std::vector<int32_t> good;
+  } cases[] = {
+      // Only that a slice ends before its data does, or behind them, gives the damage away.
+      {"longterm_two", [](NalUnits& units) { units[13].bytes[350] ^= 8; }, {0, 1, 2, 3, 4}},
+      {"wp_bi_ldb_fade", [](NalUnits& units) { units[5].bytes[1148] ^= 4; }, {0}},
+      // The good ones keep the lost picture for others, but don't refer to it.
+      {"longterm_ra", [](NalUnits& units) { units.erase(units.begin() + 7); }, {0, 8, 16, 24}},
+  };
+  for (const auto& test : cases) {
+    const std::string bytes = test_stream(test.stream);
+    const std::vector<OutputPicture> whole = decode(bytes);
+    NalUnits units = split(bytes);
+    test.damage(units);
+    for (const Threading& threading : kThreadings) {
+      std::vector<int32_t> good;
+      for (const OutputPicture& picture : decode(join(units), threading)) {
+        if (picture.damaged) continue;
+        good.push_back(picture.PicOrderCntVal);
+        EXPECT_EQ(picture, whole.at(static_cast<size_t>(picture.PicOrderCntVal))) << threading;
+      }
+      EXPECT_EQ(good, test.good) << test.stream << ", " << threading;
+    }
+  }
+}
+
 // The pictures behind it have the order counts of the sequence before, whose pictures are still
 // there.
 TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {

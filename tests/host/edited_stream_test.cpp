@@ -107,14 +107,14 @@ INSTANTIATE_TEST_SUITE_P(Edits, HarmlessEdit,
 // ---- Other edits ----
 
 // Sizes, bit depths, reorder counts, QP and its offsets, and ways to divide a picture change from
-// one to the next.
+// one to the next; between the last two, the CTB's size and not the picture's.
 TEST(JoinedStreams, GiveThePicturesOfEach) {
   std::string bytes;
   std::vector<OutputPicture> expected;
   for (const char* name :
        {"ra_gop16_tlayers_cra", "depth14_420_ra", "qp51", "slices4_wpp", "pic_16x16",
         "depth_luma8_chroma10_420", "tiles3x2_10bit", "ref8_p_only", "chroma_qp_offsets_aq",
-        "ra_gop8_idr", "no_output_of_prior_pics", "qp51", "qp51"}) {
+        "ra_gop8_idr", "no_output_of_prior_pics", "qp51", "qp51", "ctb16_min8_tu4_16"}) {
     const std::string next = test_stream(name);
     bytes += next;
     const std::vector<OutputPicture> pictures = decode(next);

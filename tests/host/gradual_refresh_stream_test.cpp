@@ -83,7 +83,8 @@ TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
       std::vector<NalUnits> edited = few;
       std::string& slice = edited[test.damaged][0].bytes;
       slice.resize(slice.size() / 2);
-      for (const size_t point : {20, 50}) {
+      // The last one comes before the promise of the one at 50 holds, and doesn't put it off.
+      for (const size_t point : {20, 50, 60}) {
         edited[point].insert(edited[point].begin(), recovery_point(kRefresh, true));
       }
       // The picture's messages arrive all the same.

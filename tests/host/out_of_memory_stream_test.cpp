@@ -77,4 +77,34 @@ INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
                                          Failure{"tiles_narrow", {1, 3}, true},
                                          Failure{"slice_header_extras", {2, 3}, true}));
 
+// The memory of the size before has gone by then, and the next picture has that size again.
+TEST(OutOfMemoryAtAChangeOfSize, HurtsNoLaterStream) {
+  const auto first_picture = [](const char* name) {
+    return join(access_units(split(test_stream(name)))[0]);
+  };
+  const std::string bytes = first_picture("tiles_narrow");
+  const std::string other = first_picture("tiles_slices_dependent");
+  const std::vector<OutputPicture> expected = decode(bytes);
+  for (const Threading& threading : kThreadings) {
+    int allocations = 0;
+    for (int failing = 0; failing <= allocations; ++failing) {
+      counting_host::start();
+      StreamHost host(threading);
+      host.start();
+      host.feed(bytes);
+      host.end();
+      counting_host::start(failing, false);
+      host.feed(other);
+      host.end();
+      allocations = counting_host::allocations;
+      counting_host::start();
+      host.pictures.clear();
+      host.feed(bytes);
+      host.end();
+      EXPECT_EQ(host.pictures, expected) << threading << ", allocation " << failing;
+    }
+    EXPECT_GT(allocations, 20) << threading;
+  }
+}
+
 }  // namespace
