@@ -144,8 +144,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
     picture.set_state(kPictureNoRaslOutput |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
   } else if (run_.next_is_first || run_.sequence_lost ||
-             random_access_.lacks_irap(type, *active.sps) ||
-             dpb_.has_other_with(picture.PicOrderCntVal, reader)) {
+             random_access_.lacks_sequence_start(picture, type, reader)) {
     // Older pictures may have the order counts of those that this one refers to.
     picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
@@ -157,7 +156,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
   if (predecessor) finish_picture(&picture);
-  if (random_access_.start_picture(picture, type)) dpb_.forget_undecoded(picture);
+  if (random_access_.start_picture(picture, type, reader)) dpb_.forget_undecoded(picture);
   dpb_.apply_rps(picture, header_);
   make_next_current();
   run_.next_is_first = run_.sequence_lost = false;

@@ -1,6 +1,7 @@
 #include "api/random_access.h"
 
 #include "syntax/nal_unit_type.h"
+#include "syntax/parameter_sets.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -12,13 +13,20 @@ unsigned type_of(const picture_c& picture) {
 }  // namespace
 
 // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
-bool random_access_t::lacks_irap(unsigned nal_unit_type, const sps_t& sps) const {
-  return is_radl(nal_unit_type) && trailing_pictures_ > sps.vui.field_seq_flag;
+bool random_access_t::lacks_sequence_start(const picture_c& picture, unsigned nal_unit_type,
+                                           const bit_reader_t& reader) const {
+  return (is_radl(nal_unit_type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) ||
+         order_counts_.has_another(picture, reader);
 }
 
-bool random_access_t::start_picture(picture_c& picture, unsigned nal_unit_type) {
+bool random_access_t::start_picture(picture_c& picture, unsigned nal_unit_type,
+                                    const bit_reader_t& reader) {
   const bool starts_sequence = picture.has_state(kPictureNoRaslOutput);
-  if (starts_sequence) recovery_points_.clear();
+  if (starts_sequence) {
+    recovery_points_.clear();
+    order_counts_.clear();
+  }
+  order_counts_.add(picture, reader);
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;

@@ -2,6 +2,7 @@
 // What a stream is missing behind the place where decoding began, and for how long: after a start
 // in its middle, a discard, a lost sequence start, and pictures that the host has skipped.
 
+#include "api/order_counts.h"
 #include "api/recovery_points.h"
 
 namespace dec_hevc_core {
@@ -12,12 +13,14 @@ class random_access_t {
   // comes, a recovery point, or kMostSkipped pictures are through.
   void discard() { skips_left_ = kMostSkipped + 1; }
 
-  // Whether the IRAP picture that a starting picture belongs to never arrived, as its type tells.
-  bool lacks_irap(unsigned nal_unit_type, const sps_t& sps) const;
+  // Whether the IRAP picture never arrived that starts the sequence of a picture. The reader stands
+  // at its first slice data.
+  bool lacks_sequence_start(const picture_c& picture, unsigned nal_unit_type,
+                            const bit_reader_t& reader) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. True when pictures that
   // weren't decoded must no longer keep others from being decoded.
-  bool start_picture(picture_c& picture, unsigned nal_unit_type);
+  bool start_picture(picture_c& picture, unsigned nal_unit_type, const bit_reader_t& reader);
 
   // The rest is about the latest picture that started.
 
@@ -44,6 +47,7 @@ class random_access_t {
     bool after_discard = false;  // it ended the skipping: its RASL pictures may lack references
     int32_t PicOrderCntVal = 0;
   } irap_;  // the latest
+  order_counts_t order_counts_;
   recovery_points_t recovery_points_;
 };
 

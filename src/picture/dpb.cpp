@@ -86,14 +86,6 @@ void dpb_c::mark_missing(const picture_c& picture) {
   missing_[missing_count_++] = {picture.PicOrderCntVal, picture.decode_number};
 }
 
-bool dpb_c::has_other_with(int32_t PicOrderCntVal, const bit_reader_t& reader) const {
-  for (unsigned i = 0; i < references_.size(); ++i) {
-    const picture_c& picture = *references_[i];
-    if (picture.PicOrderCntVal == PicOrderCntVal && !picture.comes_again(reader)) return true;
-  }
-  return false;
-}
-
 // The latest reference that an entry of a reference picture set names, as its index; -1 without
 // one.
 int dpb_c::find_reference(const rps_target_t& target) const {

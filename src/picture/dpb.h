@@ -57,9 +57,6 @@ class dpb_c {
   void mark_missing(const picture_c& picture);
   // `current` has started: of all references those stay that its reference picture set names.
   void apply_rps(picture_c& current, const slice_segment_header_t& header);
-  // Whether a reference has the order count of a starting picture and is another one: no two
-  // pictures of a sequence have the same. The reader stands at the slice data.
-  bool has_other_with(int32_t PicOrderCntVal, const bit_reader_t& reader) const;
   // Those that weren't decoded count as missing for `current` and all after it.
   void forget_undecoded(const picture_c& current);
   unsigned count_references() const { return references_.size(); }

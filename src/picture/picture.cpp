@@ -142,12 +142,6 @@ void picture_c::release_references() {
   while (held_count) held[--held_count]->release();
 }
 
-// With less than a bit for each CTB it only repeats its reference, and so do many others.
-bool picture_c::comes_again(const bit_reader_t& reader) const {
-  return segments[0].has_data(reader) &&
-         (reader.size() - reader.byte_position()) * 8 >= sps->PicSizeInCtbsY;
-}
-
 bool picture_c::predicts_from(const picture_c& reference) const {
   for (unsigned i = 0; i < segments.count(); ++i) {
     const auto& lists = segments[i].RefPicList;

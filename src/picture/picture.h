@@ -140,8 +140,6 @@ class picture_c {
   // A reference that must stay until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_references();
-  // Whether a starting picture is this one once more; the reader stands at its slice data.
-  bool comes_again(const bit_reader_t& reader) const;
   // Whether a slice lists that picture as a reference.
   bool predicts_from(const picture_c& reference) const;
 

@@ -79,6 +79,7 @@ bool Segments::can_continue(const slice_segment_header_t& header) const {
   const auto& scan = tiles_of(*first.picture->pps).CtbAddrRsToTs;
   return header.PicOrderCntVal == first.header.PicOrderCntVal &&
          header.nal_header.nal_unit_type == first.header.nal_header.nal_unit_type &&
+         header.nal_header.TemporalId == first.header.nal_header.TemporalId &&
          scan[header.slice_segment_address] > scan[last.header.slice_segment_address];
 }
 
