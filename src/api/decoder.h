@@ -23,7 +23,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   bool flush(bool discard, uint32_t& state_word) override;
   void reset() override;
   bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) override {
-    return user_data_.push(ring, data, size, stream_.position);
+    return user_data_.push(ring, data, size, stream_.position, stream_.nal_position);
   }
   void set_picture_pool_size(unsigned size) override { dpb_.set_pool_size(size); }
   SharedThreadPool* get_thread_pool() override {

@@ -21,7 +21,7 @@ bool runs_backwards(const user_data_t& earlier, const user_data_t& later) {
 }  // namespace
 
 bool user_data_queues::ring_t::push(const uint8_t* data, uint32_t size, uint64_t position) {
-  if (next(write_) == read_) return false;
+  if (full()) return false;
   entry_t& entry = entries_[write_];
   entry.data.size = std::min<uint32_t>(size, sizeof entry.data.data);
   std::memcpy(entry.data.data, data, entry.data.size);
@@ -42,8 +42,12 @@ void user_data_queues::ring_t::skip_outdated(uint64_t nal_position) {
   }
 }
 
-bool user_data_queues::push(unsigned ring, const uint8_t* data, uint32_t size, uint64_t position) {
-  return size == 0 || rings_[ring].push(data, size, position);
+bool user_data_queues::push(unsigned ring, const uint8_t* data, uint32_t size, uint64_t position,
+                            uint64_t nal_position) {
+  if (size == 0) return true;
+  // Pictures that never start, as those of temporal layers that are left out, take no items.
+  if (rings_[ring].full()) rings_[ring].skip_outdated(nal_position);
+  return rings_[ring].push(data, size, position);
 }
 
 void user_data_queues::attach_user_data(user_data_t* slots, bool is_b_picture,

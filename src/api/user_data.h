@@ -9,8 +9,10 @@ namespace dec_hevc_core {
 class user_data_queues {
  public:
   // Ring 0 or 1; what doesn't fit an entry is cut off. `position` counts the bytes of the stream
-  // that were taken so far. False when the ring is full.
-  bool push(unsigned ring, const uint8_t* data, uint32_t size, uint64_t position);
+  // that were taken so far, and `nal_position` those before the NAL unit in hand: no picture that
+  // starts from now on begins earlier. False when the ring is full of items that may be wanted.
+  bool push(unsigned ring, const uint8_t* data, uint32_t size, uint64_t position,
+            uint64_t nal_position);
 
   // Moves what belongs to a starting picture into its two slots, one for each ring; a slot without
   // data gets size 0. `nal_position` is where the picture's first NAL unit began, in the same
@@ -24,6 +26,7 @@ class user_data_queues {
    public:
     bool push(const uint8_t* data, uint32_t size, uint64_t position);
     bool empty() const { return read_ == write_; }
+    bool full() const { return next(write_) == read_; }
     const user_data_t& front() const { return entries_[read_].data; }
     user_data_t pop();
     // Passes over everything that a later item queued before the position replaces.

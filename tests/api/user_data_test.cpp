@@ -9,9 +9,9 @@ namespace {
 
 class UserData : public testing::Test {
  protected:
-  bool push(unsigned ring, const std::string& text, uint64_t position) {
+  bool push(unsigned ring, const std::string& text, uint64_t position, uint64_t nal_position = 0) {
     return queues.push(ring, reinterpret_cast<const uint8_t*>(text.data()),
-                       static_cast<uint32_t>(text.size()), position);
+                       static_cast<uint32_t>(text.size()), position, nal_position);
   }
   // What a picture gets whose first NAL unit begins at the position.
   std::string attach(unsigned ring, uint64_t nal_position, bool is_b = false) {
@@ -71,6 +71,18 @@ TEST_F(UserData, ARingHolds31ItemsOf256Bytes) {
   queues.clear();
   EXPECT_EQ(attach(0, 100), "");
   EXPECT_EQ(attach(1, 100), "");
+}
+
+TEST_F(UserData, AFullRingLetsGoOfWhatALaterItemReplaces) {
+  for (const unsigned ring : {0, 1}) {
+    for (int i = 0; i < 31; ++i) ASSERT_TRUE(push(ring, std::to_string(i), 10 * i));
+    EXPECT_FALSE(push(ring, "31", 310, 9));
+    EXPECT_TRUE(push(ring, "31", 310, 25));
+    EXPECT_TRUE(push(ring, "32", 320, 25));
+    EXPECT_FALSE(push(ring, "33", 330, 25));
+    EXPECT_EQ(attach(ring, 25), "2");
+    EXPECT_EQ(attach(ring, 315), "31");
+  }
 }
 
 TEST_F(UserData, ItemsPassedOverDoNotComeBackWhenTheRingWraps) {
