@@ -25,7 +25,8 @@ uint32_t stream_nop() { return 0; }
 uint32_t stream_copy_bytes(input_stream_t* stream, const uint8_t* data, uint32_t size) {
   hevc_dec_wrapper* const wrapper = wrapper_of(stream);
   if (!wrapper) return 0;
-  return wrapper->call(data ? size : 1, [&] { return wrapper->feed(data, size); });
+  return wrapper->call(
+      data ? size : 1, [&] { return wrapper->feed(data, size); }, /*feeds=*/true);
 }
 
 uint32_t stream_control(input_stream_t* stream, uint32_t value, uint32_t code, void* data,
@@ -113,7 +114,7 @@ hevc_dec_wrapper::~hevc_dec_wrapper() {
 // ---- Calls from the host ------------------------------------------------------------------------
 
 template <class Work>
-uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work) noexcept {
+uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feeds) noexcept {
   uint32_t result = result_of_failure;
   try {
     result = work();
@@ -121,7 +122,8 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work) noexcept 
     state_word_ |= KQ_STATE_ERROR;
   }
   if (!inside_callback()) {
-    carry_out_requests();
+    // Only a worker's requests can wait behind any other call.
+    if (feeds) carry_out_requests();
     if (requests_ & kRequestClose) allocator_.guarded_by(nullptr).destroy(this);
   }
   return result;

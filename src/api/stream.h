@@ -27,8 +27,8 @@ struct host_callbacks_t {
 
 // The host may call any slot from inside a callback. What would pull the decoder from under itself
 // (resetting, discarding, closing) then waits until the outer call is done with it. From a worker's
-// callback it may only reset and discard, which wait for its next call: after a close none may
-// come.
+// callback it may only reset and discard, which wait for feeding: until then it may read the
+// picture that it has. After a close no call may come.
 class hevc_dec_wrapper final : public i_dec_callbacks {
  public:
   hevc_dec_wrapper(const CExtAllacator& allocator, kq_resource_function_t resources, void* context,
@@ -39,7 +39,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
 
   // Runs what a slot does, then what had to wait for it. Closing frees the wrapper in here.
   template <class Work>
-  uint32_t call(uint32_t result_of_failure, Work work) noexcept;
+  uint32_t call(uint32_t result_of_failure, Work work, bool feeds = false) noexcept;
 
   uint32_t feed(const uint8_t* data, uint32_t size);
   uint32_t control(uint32_t value, uint32_t code, void* data, uint32_t data_size);

@@ -252,20 +252,47 @@ TEST_F(StreamObject, ResettingFromACallbackWaitsForTheOuterCall) {
   }
 }
 
-TEST_F(StreamObject, AResetFromAWorkersCallbackWaitsForTheNextCall) {
-  open_with_callbacks([&](const char*, const void*) {
-    stream->reset(stream);
-    return uint8_t{0};
-  });
-  std::thread([&] { decoder->callbacks.pic_decoded(decoder->picture); }).join();
-  EXPECT_EQ(decoder->log, "");
-  control(CTRL_NOP);
-  EXPECT_EQ(decoder->log, "reset ");
+TEST_F(StreamObject, AResetFromAWorkersCallbackLeavesTheHeldPictureUntilTheNextFeed) {
+  const struct {
+    std::function<void()> ask;
+    std::string log;
+  } cases[] = {{[&] { stream->reset(stream); }, "reset "},
+               {[&] { EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE); }, "discard "}};
+  for (const auto& test : cases) {
+    open_with_callbacks([&](const char* name, const void*) {
+      if (name == std::string("pic_decoded_callback")) test.ask();
+      return uint8_t{0};
+    });
+    picture_info_t& info = decoder->picture.info;
+    info.stride[0] = 64;
+    info.stride[1] = info.stride[2] = 32;
+    std::memset(decoder->samples, 99, sizeof decoder->samples);
+    control(CTRL_START_DECODING);
+    feed("o");
+    std::thread([&] { decoder->callbacks.pic_decoded(decoder->picture); }).join();
 
-  // Bytes that are fed next belong to what comes after it.
-  std::thread([&] { decoder->callbacks.pic_decoded(decoder->picture); }).join();
-  stream->copy_bytes(stream, nullptr, 0);
-  EXPECT_TRUE(decoder->log.starts_with("reset reset end ")) << decoder->log;
+    EXPECT_NE(control(CTRL_GET_AND_CLEAR_STATE) & KQ_STATE_PICTURE, 0u);
+    EXPECT_EQ(ask<sps_t>(CTRL_GET_SPS), &decoder->sps);
+    uint8_t samples[4 * 64 * 32] = {};
+    image_buffer_t planes = {}, image = {};
+    image.width = 64;
+    image.height = 32;
+    image.fourcc = KQ_FOURCC('B', 'G', 'R', 'A');
+    image.plane[0] = samples;
+    image.stride[0] = 4 * 64;
+    EXPECT_EQ(stream_convert_image(stream, &image, &info), uint32_t{KQ_CONVERT_DONE});
+    EXPECT_NE(samples[0], 0);
+    EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &image, sizeof image), KQ_CONTROL_DONE);
+    EXPECT_EQ(control(CTRL_GET_PICTURE, 0, &planes, sizeof planes), KQ_CONTROL_DONE);
+    EXPECT_EQ(planes.plane[0], decoder->samples);
+    EXPECT_EQ(decoder->picture.reference_count, 1u);
+    EXPECT_EQ(decoder->log, "");
+
+    // Bytes that are fed next belong to what comes after it.
+    end();
+    EXPECT_TRUE(decoder->log.starts_with(test.log + "end ")) << decoder->log;
+    stream->close(std::exchange(stream, nullptr));
+  }
 }
 
 // ---- Opening ----
