@@ -353,7 +353,8 @@ typedef struct decoder_config_t {
  * pic_output_callback. It has to clear the state word all the same.
  *
  * Calls from callbacks. Codes of control do as always. copy_bytes takes nothing; reset, CTRL_RESET,
- * CTRL_DISCARD and close are carried out when the outer call is done.
+ * CTRL_DISCARD and close are carried out when the outer call is done. That holds for the callbacks
+ * alone: err_printf and the memory functions must not call the library.
  *
  * Threads. pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker
  * thread, while another thread is in a call on the stream: from there only its reset slot and
