@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <cstdarg>
 #include <cstdio>
@@ -44,9 +45,10 @@ using Clock = std::chrono::steady_clock;
 struct Host {
   Options options;
   std::FILE* output = nullptr;
+  int write_error = 0;  // the errno of a write that failed: nothing more is decoded then
   std::vector<uint8_t> converted;
   unsigned not_converted = 0;
-  bool saw_nal_unit = false;
+  std::string first_bytes;  // of the input: at most 4
   bool saw_accepted_sps = false;
   unsigned pictures = 0;
   unsigned wrong = 0;  // marked as damaged by the decoder, or different from their hash
@@ -66,20 +68,28 @@ int print_error(const char* format, ...) {
   return std::fputc('\n', stderr);
 }
 
+// The library's messages, each once. They are printed only when something is wrong in the end: a
+// sound film may have metadata or parameter sets that the library has no use for, and says so.
+std::vector<std::string> messages;
+
+int note_message(const char* format, ...) {
+  char text[256];
+  std::va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  if (std::ranges::find(messages, text) == messages.end()) messages.emplace_back(text);
+  return length;
+}
+
 uint8_t count_error(uint32_t, void* context) {
   ++static_cast<Host*>(context)->errors;
   return 1;
 }
 
-uint8_t note_nal_unit(const void*, void* context) {
-  static_cast<Host*>(context)->saw_nal_unit = true;
-  return 1;
-}
-
 void* resources(const char* name) {
-  if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<void*>(print_error);
+  if (std::strcmp(name, "err_printf") == 0) return reinterpret_cast<void*>(note_message);
   if (std::strcmp(name, "error_callback") == 0) return reinterpret_cast<void*>(count_error);
-  if (std::strcmp(name, "nalu_callback") == 0) return reinterpret_cast<void*>(note_nal_unit);
   return nullptr;
 }
 
@@ -121,8 +131,13 @@ std::array<Plane, 3> coded_planes(std::array<Plane, 3> planes, const sps_t& sps)
   return planes;
 }
 
+void write_bytes(Host& host, const uint8_t* data, size_t size) {
+  if (host.write_error != 0) return;
+  if (std::fwrite(data, 1, size, host.output) != size) host.write_error = errno;
+}
+
 // All planes of the file have samples of the same size, even when their bit depths differ.
-void write_picture(const std::array<Plane, 3>& planes, std::FILE* file) {
+void write_picture(const std::array<Plane, 3>& planes, Host& host) {
   const bool wide = planes[0].sample_bytes == 2 || planes[1].sample_bytes == 2;
   std::vector<uint8_t> widened(planes[0].width * 2);
   for (const Plane& plane : planes) {
@@ -132,7 +147,7 @@ void write_picture(const std::array<Plane, 3>& planes, std::FILE* file) {
         for (unsigned x = 0; x < plane.width; ++x) widened[2 * x] = row[x];
         row = widened.data();
       }
-      std::fwrite(row, wide ? 2 : 1, plane.width, file);
+      write_bytes(host, row, size_t{plane.width} * (wide ? 2 : 1));
     }
   }
 }
@@ -147,7 +162,7 @@ void convert_picture(input_stream_t* stream, Host& host) {
   if (stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image) != 0) {
     ++host.not_converted;
   } else if (host.output != nullptr) {
-    std::fwrite(host.converted.data(), 1, host.converted.size(), host.output);
+    write_bytes(host, host.converted.data(), host.converted.size());
   }
 }
 
@@ -161,7 +176,7 @@ void handle_picture(input_stream_t* stream, Host& host, bool good) {
     stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image);
     stream->control(stream, 0, CTRL_GET_SPS, &sps, sizeof sps);
     const std::array<Plane, 3> planes = displayed_planes(image, *sps);
-    if (writes_planes) write_picture(planes, host.output);
+    if (writes_planes) write_picture(planes, host);
     if (host.options.verify) {
       sei_list_t messages = {};
       stream->control(stream, 0, CTRL_GET_SEI_MESSAGES, &messages, sizeof messages);
@@ -193,18 +208,21 @@ void handle_events(input_stream_t* stream, Host& host) {
 
 // ---- The stream ----
 
-// Feeds what the input has, piece by piece. False, with a message, when it can't be read.
+// Feeds what the input has, piece by piece, while the output takes the pictures. False, with a
+// message, when the input can't be read.
 bool feed(input_stream_t* stream, Host& host, int input) {
   std::vector<uint8_t> piece(std::min<uint32_t>(host.options.piece, 1 << 24));
-  ssize_t size;
-  while ((size = read(input, piece.data(), piece.size())) > 0) {
-    for (uint32_t taken = 0; taken < size;) {
+  ssize_t size = 0;
+  while (host.write_error == 0 && (size = read(input, piece.data(), piece.size())) > 0) {
+    const size_t missing = std::min<size_t>(size, 4 - host.first_bytes.size());
+    host.first_bytes.append(piece.begin(), piece.begin() + missing);
+    for (uint32_t taken = 0; taken < size && host.write_error == 0;) {
       taken += stream->copy_bytes(stream, &piece[taken], static_cast<uint32_t>(size) - taken);
       handle_events(stream, host);
     }
   }
   if (size < 0) std::perror(host.options.input);
-  return size == 0;
+  return size >= 0;
 }
 
 // False, with a message, when the stream could not be fed to its end.
@@ -225,15 +243,26 @@ bool decode(Host& host, int input) {
   const Clock::time_point start = Clock::now();
   const bool fed = feed(stream, host, input);
   // Pictures are still on their way when the last byte is in.
-  while (stream->copy_bytes(stream, nullptr, 0) != 0) handle_events(stream, host);
+  while (host.write_error == 0 && stream->copy_bytes(stream, nullptr, 0) != 0) {
+    handle_events(stream, host);
+  }
   host.time = Clock::now() - start;
   stream->close(stream);
   return fed;
 }
 
-// What is wrong with the stream, or null. Details come from the library, through print_error().
+// Start codes alone don't tell: in other files, the same bytes turn up by chance.
+bool is_raw_stream(const Host& host) {
+  using namespace std::string_view_literals;
+  return host.saw_accepted_sps || host.first_bytes.starts_with("\0\0\1"sv) ||
+         host.first_bytes == "\0\0\0\1"sv;
+}
+
+// What is wrong with the stream, or null. Details are in the library's messages.
 const char* complaint(const Host& host) {
-  if (!host.saw_nal_unit) return "no NAL units: this is not an Annex B byte stream";
+  if (!is_raw_stream(host)) {
+    return "doesn't begin like a raw H.265 stream; MP4 and Matroska have to be unpacked first";
+  }
   if (host.pictures == 0 && host.errors == 0) return "no H.265 picture to start decoding at";
   if (!host.saw_accepted_sps) return "refused: no SPS of a supported profile, format and size";
   if (host.pictures == 0) return "refused: the stream is damaged, or uses an unsupported feature";
@@ -286,12 +315,12 @@ constexpr Option kOptions[] = {
      [](Options& o, const char* value) { return parse_number(value, o.piece) && o.piece != 0; }},
 };
 
-void print_usage() {
-  std::fputs("usage: decode INPUT|- [OUTPUT|-] [options]\n", stderr);
+void print_usage(std::FILE* file) {
+  std::fputs("usage: decode INPUT|- [OUTPUT|-] [options]\n", file);
   for (const Option& option : kOptions) {
-    std::fprintf(stderr, "  %-9s %-6s  %s\n", option.name, option.value, option.meaning);
+    std::fprintf(file, "  %-9s %-6s  %s\n", option.name, option.value, option.meaning);
   }
-  std::fprintf(stderr, "formats:%s\n", pixel_format_names().c_str());
+  std::fprintf(file, "formats:%s\n", pixel_format_names().c_str());
 }
 
 // False, with a message, for what can't be.
@@ -326,6 +355,8 @@ bool parse_options(char** arguments, Options& options) {
   return options.input != nullptr || refuse("decode", "no INPUT");
 }
 
+bool asks_for_help(std::string_view argument) { return argument == "-h" || argument == "--help"; }
+
 bool is_standard(const char* name) { return std::strcmp(name, "-") == 0; }
 
 // Whether the output is the file that is open as input, by whatever name.
@@ -359,16 +390,21 @@ constexpr int kAllGood = 0, kBadStream = 1, kCouldNotRun = 2;
 
 }  // namespace
 
-int main(int, char** argv) {
+int main(int argc, char** argv) {
   Host host;
   const Options& options = host.options;
-  if (argv[0] == nullptr || argv[1] == nullptr) {
-    print_usage();
+  if (argc < 2) {
+    print_usage(stderr);
     return kCouldNotRun;
+  }
+  if (std::any_of(argv + 1, argv + argc, asks_for_help)) {
+    print_usage(stdout);
+    return kAllGood;
   }
   if (!parse_options(argv + 1, host.options)) return kCouldNotRun;
   const int input = is_standard(options.input) ? STDIN_FILENO : open(options.input, O_RDONLY);
-  if (input < 0) {
+  // Reading nothing fails where reading would, such as for a folder: before the output is emptied.
+  if (input < 0 || read(input, nullptr, 0) < 0) {
     std::perror(options.input);
     return kCouldNotRun;
   }
@@ -387,14 +423,20 @@ int main(int, char** argv) {
   if (!decode(host, input)) return kCouldNotRun;
 
   if (host.output != nullptr) {
-    const bool incomplete = std::ferror(host.output) != 0;
-    if (std::fclose(host.output) != 0 || incomplete) {
-      std::fprintf(stderr, "%s: could not be written\n", options.output);
+    if (std::fclose(host.output) != 0 && host.write_error == 0) host.write_error = errno;
+    if (host.write_error != 0) {
+      std::fprintf(stderr, "%s: %s\n", options.output, std::strerror(host.write_error));
       return kCouldNotRun;
     }
   }
   const char* wrong = complaint(host);
-  if (wrong != nullptr) std::fprintf(stderr, "%s: %s\n", options.input, wrong);
+  if (wrong != nullptr) {
+    // What the library makes of another kind of file helps nobody.
+    if (is_raw_stream(host)) {
+      for (const std::string& message : messages) std::fprintf(stderr, "%s\n", message.c_str());
+    }
+    std::fprintf(stderr, "%s: %s\n", options.input, wrong);
+  }
   print_summary(host);
   return wrong == nullptr ? kAllGood : kBadStream;
 }

@@ -47,23 +47,32 @@ expect() {
 expect 0 "wrong 0, without hash 0, errors 0" - --verify < <(cat ra_gop8_idr.265)
 expect 1 "-: some pictures are damaged" - --verify < <(head -c 3000 intra_placebo.265)
 expect 1 "-: no H.265 picture" - < <(head -c 20 ra_gop8_idr.265)
-expect 1 "-: refused: no SPS" - < <(tail -c 3000 ra_gop8_idr.265)
-expect 1 "list.txt: no NAL units" list.txt
+expect 1 "-: refused: no SPS" - < <(printf '\0\0\1'; tail -c 3000 ra_gop8_idr.265)
+expect 1 "list.txt: doesn't begin like a raw H.265 stream" list.txt
+expect 1 "MP4 and Matroska have to be unpacked first" - \
+  < <(printf '\0\0\0\30ftypisom\0\0\2\0isomhvc1\0\0\1\244moov'; tail -c 3000 ra_gop8_idr.265)
 expect 1 "tiles_wpp_slices.265: refused" tiles_wpp_slices.265
-expect 2 ".: Is a directory" .
 expect 2 "missing.265: No such file" missing.265
-expect 2 "/dev/full: could not be written" ra_gop8_idr.265 /dev/full
+expect 2 "/dev/full: No space left on device" ra_gop8_idr.265 /dev/full
+expect 2 "/dev/full: No space left on device" - /dev/full < <(while cat ra_gop8_idr.265; do :; done)
 expect 1 "not converted" ra_gop8_idr.265 --size 33x20
 expect 0 "pictures 25, damaged 0, errors 0" ra_gop8_idr.265
 expect 2 usage
+expect 0 usage --help
 expect 2 "--format I421: bad value" ra_gop8_idr.265 --format I421
 expect 2 "--threads: needs a value" ra_gop8_idr.265 --threads
 
-# The input is never overwritten, by whatever name the output goes.
+# NAL units that no decoder has to understand aren't worth a word.
+said=$("$decode" ignored_nal_units.265 2>&1)
+[[ $said == "pictures 16, damaged 0, errors 0, "* ]] || { echo "$said"; failures=$((failures + 1)); }
+
+# The input is never overwritten, by whatever name the output goes; nor is the output, for an input
+# that can't be read.
 cp ra_gop8_idr.265 "$output"
 ln -s "$output" "$output.link"
 expect 2 "is the input too" "$output" "$output.link"
 expect 2 "is the input too" - "$output" <"$output"
+expect 2 ".: Is a directory" . "$output"
 rm "$output.link"
 cmp ra_gop8_idr.265 "$output" || failures=$((failures + 1))
 
