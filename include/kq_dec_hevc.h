@@ -133,9 +133,9 @@ enum {
   CTRL_GET_USER_DATA_EX = 0x10021,
 
   /* Seeking and starting anew. */
-  CTRL_DISCARD = 0x1000c, /* drops all pictures and user data, and clears the state word. Then feed
-                             from the new place on: see below. KQ_CONTROL_REFUSED: done, but memory
-                             had run out */
+  CTRL_DISCARD = 0x1000c, /* drops all pictures and user data, and clears the state word; parameter
+                             sets and settings stay. Then feed from the new place on: see below.
+                             KQ_CONTROL_REFUSED: done, but memory had run out */
   CTRL_RESET = 0x10000,   /* as the reset slot; also clears the state word, and ends decoding until
                              CTRL_START_DECODING */
 
@@ -171,11 +171,16 @@ enum {
  * pictures bit by bit and sends no recovery points, the marks never end, although the pictures are
  * right after a while: a host should then show marked pictures too.
  *
+ * Losses. Where a slice was lost, its picture is grey and has the error mark: it comes without
+ * KQ_STATE_PICTURE_GOOD, and the error callback gets KQ_ERROR_DECODING. Without its first slice a
+ * picture doesn't come at all.
+ *
  * User data. The host queues an item before it feeds the first byte of a picture, and gets it back,
  * once, with that picture. Every picture should have one: a picture without takes what is queued
  * next. Of several items before one picture the last counts, so a buffer should hold the start of
- * one picture only. Up to 31 items wait; a further one is refused. The size isn't given back, so
- * all items should have the same.
+ * one picture only. An item waits until the first slice of the next picture has been read; the
+ * stream's end, CTRL_DISCARD and a reset drop it. Up to 31 items wait; a further one is refused.
+ * The size isn't given back, so all items should have the same.
  *
  * In the second queue the first 16 bytes of a longer item are its key: neighbours with equal keys
  * become one, so that a host may repeat the item with each part of a picture. Set the top bit of
@@ -202,9 +207,10 @@ enum {
 enum {
   KQ_INPUT_STREAM = 0,      /* only start codes divide the bytes */
   KQ_INPUT_NAL_UNITS = 1,   /* a buffer's end ends a NAL unit too; one that comes alone, as from MP4
-                               or RTP, then needs no start code */
+                               or RTP, then needs no start code. A picture is complete only when
+                               the first slice of the next one comes */
   KQ_INPUT_ACCESS_UNITS = 2 /* and it ends a picture, which comes from the same call: the buffer
-                               holds all NAL units of one, with start codes between them. Live video
+                               holds all NAL units of one, each behind a start code. Live video
                                should use this, with KQ_THREADING_ONE_PICTURE or _OFF and an encoder
                                that doesn't reorder: otherwise it does no more than 1 */
 };
@@ -248,10 +254,10 @@ enum {
  * predicted from them. A sample takes 1 byte at a bit depth of 8, else 2, the low one first; luma
  * and chroma may differ (BitDepthY and BitDepthC of the SPS).
  *
- * A record that comes back as it was answered asks for the planes of the next picture. That holds
- * for one stream object: another one takes the record for a place to convert into, and would write
- * into the first one's pictures, or into freed memory. So set fourcc to 0 there, best before each
- * call.
+ * A record that comes back as it was answered asks for the planes of the next picture; up to 32
+ * records may take turns at that. It holds for one stream object: another one takes the record for
+ * a place to convert into, and would write into the first one's pictures, or into freed memory. So
+ * set fourcc to 0 there, best before each call.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
  * docs/formats.md, and the planes and strides that the format has, in memory of its own: the
@@ -341,7 +347,11 @@ typedef struct decoder_config_t {
  * two at a time for one stream. Their blocks need no alignment. How much is asked for follows from
  * what a stream claims: less than a hundred bytes can ask for pictures of 32768 x 32768 samples. A
  * host that takes streams from strangers sets a limit, beyond which its "malloc" answers null; the
- * library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY), and goes on.
+ * library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY), and goes on. The
+ * library's own functions ask the system for huge pages for pictures; the host's do well to do so.
+ *
+ * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours. So
+ * it feeds strangers' streams in small buffers, and looks at the clock between its calls.
  *
  * Records that callbacks get are good until they return; that of pic_output_callback, with its
  * planes, for as long as the picture can be asked about.
