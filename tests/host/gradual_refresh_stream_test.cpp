@@ -3,21 +3,14 @@
 
 #include <span>
 
-#include "support/bit_writer.h"
 #include "support/byte_stream.h"
+#include "support/recovery_point.h"
 #include "support/stream_host.h"
 
 namespace {
 
 // The stream is exact again within so many pictures of any damage.
 constexpr int kRefresh = 25;
-
-NalUnit recovery_point(int recovery_poc_cnt, bool exact_match_flag) {
-  const std::vector<uint8_t> payload =
-      bit_writer_t().se(recovery_poc_cnt).u(1, exact_match_flag).u(1, 0).trailing_bits().bytes();
-  return nal_unit(kNalPrefixSei, std::string{6, static_cast<char>(payload.size())} +
-                                     std::string(payload.begin(), payload.end()) + '\x80');
-}
 
 std::string join(std::span<const NalUnits> pictures) {
   std::string bytes;

@@ -1,0 +1,229 @@
+#include "loss_judge.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+bool is_idr_or_bla(unsigned type) { return type >= 16 && type <= 20; }
+bool is_irap(unsigned type) { return type >= 16 && type <= 23; }
+bool is_leading(unsigned type) { return type >= 6 && type <= 9; }
+
+// The decoded picture buffer as any decoder has to keep it, with the signs by which any decoder can
+// tell that the start of a sequence was lost. What comes then refers to no older picture.
+class buffer_model_t {
+ public:
+  // The pictures that the next one uses, by their number; -1: missing. `unit` is its first slice.
+  std::vector<int> add(const seen_picture_t& picture, unsigned unit, int number, bool is_first) {
+    const unsigned type = picture.type;
+    const bool starts = is_idr_or_bla(type) || (is_irap(type) && is_first);
+    // The same picture may come twice, but no other one with its order count.
+    const auto earlier = order_counts_.find(picture.PicOrderCntVal);
+    const bool comes_again = earlier != order_counts_.end() && earlier->second != unit;
+    const bool leads_late = is_leading(type) && trailing_ > (picture.is_field ? 1u : 0u);
+    if (starts || is_first || comes_again || leads_late) {
+      pictures_.clear();
+      order_counts_.clear();
+    }
+    if (is_irap(type) || starts) trailing_ = 0;
+    trailing_ += !is_irap(type) && !is_leading(type);
+
+    std::vector<int> used;
+    std::vector<held_t> kept;
+    for (const reference_t& reference : picture.references) {
+      const auto found = std::find_if(pictures_.begin(), pictures_.end(), [&](const held_t& held) {
+        return ((held.PicOrderCntVal ^ reference.PicOrderCntVal) & reference.mask) == 0;
+      });
+      if (reference.is_used) used.push_back(found == pictures_.end() ? -1 : found->number);
+      if (found != pictures_.end()) kept.push_back(*found);
+    }
+    pictures_ = std::move(kept);
+    pictures_.push_back({static_cast<uint32_t>(picture.PicOrderCntVal), number});
+    order_counts_[picture.PicOrderCntVal] = unit;
+    return used;
+  }
+
+ private:
+  struct held_t {
+    uint32_t PicOrderCntVal;
+    int number;
+  };
+  std::vector<held_t> pictures_;
+  std::map<int32_t, unsigned> order_counts_;  // since the sequence has started
+  unsigned trailing_ = 0;                     // pictures since the last IRAP picture
+};
+
+// What is between two NAL units.
+template <class Condition>
+bool any_between(const std::vector<item_t>& items, unsigned first, unsigned end,
+                 Condition condition) {
+  return std::any_of(items.begin() + first, items.begin() + std::max(first, end), condition);
+}
+
+// A picture that has lost something may still look whole to every decoder. That is so when all its
+// references are there by their order counts, but are pictures of another sequence, whose own start
+// was lost without a sign; and when slices of two pictures with the same order count, type and
+// temporal layer fit together, and no access unit delimiter stands between them.
+enum class state_t { right, looks_whole, broken };
+
+class judge_t {
+ public:
+  judge_t(const whole_stream_t& whole, const std::vector<item_t>& items,
+          const std::vector<seen_picture_t>& pictures)
+      : whole_(whole), items_(items), pictures_(pictures) {}
+
+  std::string run(bool is_whole);
+
+ private:
+  int picture_of(unsigned item) const { return whole_.picture_of_unit[items_[item].unit]; }
+  bool is_cut(unsigned item) const {
+    return items_[item].size < whole_.units[items_[item].unit].bytes.size();
+  }
+  state_t slices_state(const seen_picture_t& picture) const;
+  state_t state(const seen_picture_t& picture, const std::vector<int>& references) const;
+
+  const whole_stream_t& whole_;
+  const std::vector<item_t>& items_;
+  const std::vector<seen_picture_t>& pictures_;
+  std::vector<state_t> states_;
+};
+
+state_t judge_t::slices_state(const seen_picture_t& picture) const {
+  const std::vector<unsigned>& slices = picture.slices;
+  if (std::any_of(slices.begin(), slices.end(), [&](unsigned item) { return is_cut(item); })) {
+    return state_t::broken;
+  }
+  const int own = picture_of(slices[0]);
+  if (own < 0) return state_t::broken;
+  bool is_joined = false;
+  for (size_t i = 0; i < slices.size(); ++i) {
+    const int other = picture_of(slices[i]);
+    if (other < 0) return state_t::broken;
+    const std::vector<unsigned>& all = whole_.pictures[other].slices;
+    // Each slice has to be the one behind that before it.
+    if (i >= all.size() || all[i] != items_[slices[i]].unit) return state_t::broken;
+    if (i + 1 == slices.size() && all.size() != slices.size()) return state_t::broken;
+    if (other == own) continue;
+    is_joined = true;
+    const seen_picture_t &a = whole_.pictures[own], &b = whole_.pictures[other];
+    const bool fits = picture.is_dependent[i] || a.PicOrderCntVal == b.PicOrderCntVal;
+    if (!fits || a.type != b.type || a.layer != b.layer) return state_t::broken;
+  }
+  if (!is_joined) return state_t::right;
+  constexpr unsigned kAccessUnitDelimiter = 35;
+  const bool is_divided =
+      any_between(items_, slices.front(), slices.back(), [&](const item_t& item) {
+        return item.jump == jump_t::none && whole_.units[item.unit].type() == kAccessUnitDelimiter;
+      });
+  return is_divided ? state_t::broken : state_t::looks_whole;
+}
+
+state_t judge_t::state(const seen_picture_t& picture, const std::vector<int>& references) const {
+  state_t result = slices_state(picture);
+  if (result == state_t::broken) return result;
+  const std::vector<int>& right = whole_.references[picture_of(picture.slices[0])];
+  if (references.size() != right.size()) result = state_t::looks_whole;
+  for (size_t i = 0; i < references.size(); ++i) {
+    if (references[i] < 0 || states_[references[i]] == state_t::broken) return state_t::broken;
+    if (states_[references[i]] == state_t::looks_whole ||
+        (i < right.size() && picture_of(pictures_[references[i]].slices[0]) != right[i])) {
+      result = state_t::looks_whole;
+    }
+  }
+  return result;
+}
+
+std::string judge_t::run(bool is_whole) {
+  std::string findings;
+  buffer_model_t buffer;
+  unsigned behind_last = 0;  // the last picture's last slice
+  for (size_t i = 0; i < pictures_.size(); ++i) {
+    const seen_picture_t& picture = pictures_[i];
+    states_.push_back(state_t::broken);
+    if (picture.slices.empty()) continue;
+    const bool is_first =
+        i == 0 || any_between(items_, behind_last, picture.slices[0], [&](const item_t& item) {
+          return item.jump != jump_t::none || whole_.units[item.unit].type() == kNalEos ||
+                 whole_.units[item.unit].type() == kNalEob;
+        });
+    behind_last = picture.slices.back() + 1;
+    const std::vector<int> references =
+        buffer.add(picture, items_[picture.slices[0]].unit, static_cast<int>(i), is_first);
+    states_[i] = state(picture, references);
+    if (!picture.is_shown) continue;
+
+    const auto is_right = [&](unsigned item) {
+      const int own = picture_of(item);
+      return own >= 0 && whole_.pictures[own].has_samples &&
+             whole_.pictures[own].samples == picture.samples;
+    };
+    const bool equals = std::any_of(picture.slices.begin(), picture.slices.end(), is_right);
+    if (equals) states_[i] = picture.is_marked ? states_[i] : state_t::right;
+    const bool is_wrong = !picture.is_marked && !equals && states_[i] != state_t::looks_whole;
+    if (!is_wrong && !(is_whole && picture.is_marked)) continue;
+    findings += std::string(is_wrong ? "  WRONG WITHOUT A MARK" : "  MARKED IN A WHOLE STREAM") +
+                ": the picture of NAL unit " + std::to_string(items_[picture.slices[0]].unit) +
+                ", order count " + std::to_string(picture.PicOrderCntVal) +
+                (states_[i] == state_t::right ? ", which lacks nothing" : "") + "\n";
+  }
+  return findings;
+}
+
+}  // namespace
+
+whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units)) {
+  std::erase_if(units, [](const NalUnit& unit) { return unit.bytes.size() < 2; });
+  facts.resize(units.size());
+  unsigned unit = 0, access_unit = 0;
+  for (const NalUnits& each : access_units(units)) {
+    facts[unit].starts_access_unit = true;
+    facts[unit].is_entry = std::any_of(
+        each.begin(), each.end(), [](const NalUnit& one) { return one.is_random_access_point(); });
+    for (size_t i = 0; i < each.size(); ++i) facts[unit++].access_unit = access_unit;
+    ++access_unit;
+  }
+
+  loss_script_t script;
+  script.parts = {{jump_t::none, 0, unit}};
+  const std::vector<item_t> items = items_of(script, units, facts);
+  seen_stream_t seen = watch(units, facts, script, items, 0, /*keeps_hidden=*/true);
+  pictures = std::move(seen.pictures);
+  picture_of_unit.assign(units.size(), -1);
+  buffer_model_t buffer;
+  unsigned behind_last = 0;
+  is_sound = seen.fault.empty() && !pictures.empty();
+  for (size_t i = 0; i < pictures.size(); ++i) {
+    if (pictures[i].is_marked || pictures[i].slices.empty()) is_sound = false;
+    if (pictures[i].slices.empty()) {
+      references.emplace_back();
+      continue;
+    }
+    for (const unsigned slice : pictures[i].slices) picture_of_unit[slice] = static_cast<int>(i);
+    const bool is_first =
+        i == 0 || any_between(items, behind_last, pictures[i].slices[0], [&](const item_t& item) {
+          return units[item.unit].type() == kNalEos || units[item.unit].type() == kNalEob;
+        });
+    behind_last = pictures[i].slices.back() + 1;
+    references.push_back(
+        buffer.add(pictures[i], pictures[i].slices[0], static_cast<int>(i), is_first));
+  }
+
+  for (size_t i = 0; i < units.size(); ++i) {
+    facts[i].parameter_set_id = seen.parameter_set_ids[i];
+    facts[i].is_recovery_point = seen.has_recovery_points[i];
+    for (size_t k = 0; k < i && facts[i].parameter_set_id >= 0; ++k) {
+      if (units[k].type() == units[i].type() &&
+          facts[k].parameter_set_id == facts[i].parameter_set_id &&
+          units[k].bytes != units[i].bytes) {
+        facts[k].is_fixed = facts[i].is_fixed = true;
+      }
+    }
+  }
+}
+
+std::string judge(const whole_stream_t& whole, const loss_script_t& script,
+                  const std::vector<item_t>& items, const seen_stream_t& seen) {
+  std::string findings = judge_t(whole, items, seen.pictures).run(script.is_whole);
+  if (!seen.fault.empty()) findings += "  " + seen.fault + "\n";
+  return findings;
+}

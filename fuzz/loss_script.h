@@ -1,0 +1,82 @@
+#pragma once
+// What a source does to a stream on its way to the host: it loses, cuts, repeats and moves NAL
+// units, and jumps.
+
+#include <cstdint>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "support/byte_stream.h"
+
+using random_t = std::mt19937;
+
+inline unsigned below(random_t& random, size_t limit) {
+  return limit ? static_cast<unsigned>(random() % limit) : 0;
+}
+
+// What there is to know about a NAL unit before it is touched.
+struct unit_facts_t {
+  unsigned access_unit = 0;
+  bool starts_access_unit = false;
+  bool is_entry = false;  // decoding can start with this access unit
+  bool is_recovery_point = false;
+  int parameter_set_id = -1;
+  // A parameter set whose id has another content elsewhere in the stream. Pictures that lose theirs
+  // are decoded with that one, and nobody can tell: such units are never touched, and in a stream
+  // that has them no slice changes its place.
+  bool is_fixed = false;
+};
+
+// How the host gets to the next part of the stream.
+enum class jump_t : uint8_t { none, discard, reset_slot, reset_code, end };
+
+enum class damage_t : uint8_t { lose, lose_slices, cut, repeat, move };
+
+// Numbers are those of NAL units in the whole stream.
+struct edit_t {
+  damage_t damage = damage_t::lose;
+  unsigned part = 0;
+  unsigned first = 0;
+  unsigned count = 1;
+  int distance = 0;   // repeat, move: so many NAL units further on
+  unsigned size = 0;  // cut: bytes that are left
+};
+
+struct part_t {
+  jump_t jump = jump_t::none;  // before it
+  unsigned first = 0;
+  unsigned end = 0;
+};
+
+// While a picture is decoded, pic_decoded_callback asks for a reset or a discard.
+struct worker_request_t {
+  unsigned decoded = 0;  // pictures before it
+  bool resets = false;
+};
+
+struct loss_script_t {
+  uint32_t threading_mode = 0;
+  uint32_t threads = 0;
+  uint32_t input_mode = 0;
+  bool output_order = true;
+  std::vector<part_t> parts;
+  std::vector<edit_t> edits;
+  std::vector<worker_request_t> requests;
+
+  // Nothing is lost, and each part starts where decoding can.
+  bool is_whole = false;
+};
+
+// A NAL unit on its way to the host, or a jump.
+struct item_t {
+  unsigned unit = 0;
+  unsigned size = 0;  // bytes that are left of it
+  jump_t jump = jump_t::none;
+};
+
+loss_script_t make_script(const NalUnits& units, const std::vector<unit_facts_t>& facts,
+                          random_t& random);
+std::vector<item_t> items_of(const loss_script_t& script, const NalUnits& units,
+                             const std::vector<unit_facts_t>& facts);
+std::string describe(const loss_script_t& script, const NalUnits& units);
