@@ -101,6 +101,7 @@ void decoder_c::start_refused_picture() {
 
   lose_sequence_start();
   next_->bind(*before->vps, *before->sps, *before->pps);
+  next_->nal_unit_type = nal_header_.nal_unit_type;
   next_->PicOrderCntVal = next_->info.PicOrderCntVal = header_.PicOrderCntVal;
   if (predecessor) finish_picture(next_);
   make_next_current();
@@ -133,18 +134,19 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   if (!next_) throw std::bad_alloc();
   picture_c& picture = *next_;
   picture.bind(*active.vps, *active.sps, *active.pps);
+  picture.nal_unit_type = nal_header_.nal_unit_type;
   picture.PicOrderCntVal = picture.info.PicOrderCntVal = header_.PicOrderCntVal;
   static constexpr uint32_t kPictureType[] = {2, 1, 0};  // of B, P and I slices
   picture.info.picture_type = kPictureType[header_.slice_type];
 
   if (!header_.pic_output_flag) picture.set_state(kPictureNotOutput);
-  const unsigned type = nal_header_.nal_unit_type;
   if (starts_sequence()) {
-    const bool outputs_prior = type != kNalCra && !header_.no_output_of_prior_pics_flag;
+    const bool outputs_prior =
+        picture.nal_unit_type != kNalCra && !header_.no_output_of_prior_pics_flag;
     picture.set_state(kPictureNoRaslOutput |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
   } else if (run_.next_is_first || run_.sequence_lost ||
-             random_access_.lacks_sequence_start(picture, type, reader)) {
+             random_access_.lacks_sequence_start(picture, reader)) {
     // Older pictures may have the order counts of those that this one refers to.
     picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
@@ -156,7 +158,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
   if (predecessor) finish_picture(&picture);
-  if (random_access_.start_picture(picture, type, reader)) dpb_.forget_undecoded(picture);
+  if (random_access_.start_picture(picture, reader)) dpb_.forget_undecoded(picture);
   dpb_.apply_rps(picture, header_);
   make_next_current();
   run_.next_is_first = run_.sequence_lost = false;
@@ -204,10 +206,10 @@ void decoder_c::finish_picture(const picture_c* successor) {
     run_.skip_counter = 0;
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
   } else {
-    const unsigned type = picture.segments[0].header.nal_header.nal_unit_type;
+    const unsigned type = picture.nal_unit_type;
     picture.info.non_reference =
         successor && ((picture.sps->sps_max_sub_layers == 1 && is_sub_layer_non_reference(type)) ||
-                      (type == kNalIdrWRadl && nal_header_.nal_unit_type == kNalIdrWRadl));
+                      (type == kNalIdrWRadl && successor->nal_unit_type == kNalIdrWRadl));
     picture.output_rule.takes_a_place =
         !picture.has_state(kPictureNotOutput) && !random_access_.is_dropped_rasl(picture);
     const bool wanted = is_wanted(picture);
@@ -233,7 +235,6 @@ void decoder_c::finish_picture(const picture_c* successor) {
 bool decoder_c::is_wanted(const picture_c& picture) const {
   if (!settings_.decoding_enabled || picture.has_state(kPictureNotDecoded)) return false;
   const slice_segment_header_t& first = picture.segments[0].header;
-  const unsigned type = first.nal_header.nal_unit_type;
   if (random_access_.is_dropped_rasl(picture)) return false;
   switch (settings_.skip_mode) {
     case KQ_SKIP_B:
@@ -245,7 +246,7 @@ bool decoder_c::is_wanted(const picture_c& picture) const {
     case KQ_SKIP_ALL:
       return false;
     case KQ_SKIP_NON_REFERENCE:
-      if (is_sub_layer_non_reference(type)) return false;
+      if (is_sub_layer_non_reference(picture.nal_unit_type)) return false;
       break;
     case KQ_SKIP_BY_INTERVAL:
       if (run_.skip_counter % std::max(settings_.skip_interval, 1u) != 0) return false;

@@ -4,23 +4,15 @@
 #include "syntax/parameter_sets.h"
 
 namespace dec_hevc_core {
-namespace {
-
-unsigned type_of(const picture_c& picture) {
-  return picture.segments[0].header.nal_header.nal_unit_type;
-}
-
-}  // namespace
 
 // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
-bool random_access_t::lacks_sequence_start(const picture_c& picture, unsigned nal_unit_type,
+bool random_access_t::lacks_sequence_start(const picture_c& picture,
                                            const bit_reader_t& reader) const {
-  return (is_radl(nal_unit_type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) ||
+  return (is_radl(picture.nal_unit_type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) ||
          order_counts_.has_another(picture, reader);
 }
 
-bool random_access_t::start_picture(picture_c& picture, unsigned nal_unit_type,
-                                    const bit_reader_t& reader) {
+bool random_access_t::start_picture(picture_c& picture, const bit_reader_t& reader) {
   const bool starts_sequence = picture.has_state(kPictureNoRaslOutput);
   if (starts_sequence) {
     recovery_points_.clear();
@@ -30,9 +22,9 @@ bool random_access_t::start_picture(picture_c& picture, unsigned nal_unit_type,
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;
-  if (starts_sequence || is_irap(nal_unit_type)) trailing_pictures_ = 0;
-  trailing_pictures_ += nal_unit_type < kNalRadlN;
-  if (is_irap(nal_unit_type)) {
+  if (starts_sequence || is_irap(picture.nal_unit_type)) trailing_pictures_ = 0;
+  trailing_pictures_ += picture.nal_unit_type < kNalRadlN;
+  if (is_irap(picture.nal_unit_type)) {
     skips_left_ = 0;
     irap_ = {starts_sequence, was_skipping, picture.PicOrderCntVal};
   }
@@ -44,13 +36,13 @@ bool random_access_t::start_picture(picture_c& picture, unsigned nal_unit_type,
 }
 
 bool random_access_t::is_dropped_rasl(const picture_c& picture) const {
-  return is_rasl(type_of(picture)) && irap_.no_rasl_output &&
+  return is_rasl(picture.nal_unit_type) && irap_.no_rasl_output &&
          picture.PicOrderCntVal < irap_.PicOrderCntVal;
 }
 
 bool random_access_t::excuses_missing_references(const picture_c& picture) const {
   return skips_left_ != 0 || is_dropped_rasl(picture) ||
-         (irap_.after_discard && is_rasl(type_of(picture)));
+         (irap_.after_discard && is_rasl(picture.nal_unit_type));
 }
 
 }  // namespace dec_hevc_core

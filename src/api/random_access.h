@@ -15,12 +15,11 @@ class random_access_t {
 
   // Whether the IRAP picture never arrived that starts the sequence of a picture. The reader stands
   // at its first slice data.
-  bool lacks_sequence_start(const picture_c& picture, unsigned nal_unit_type,
-                            const bit_reader_t& reader) const;
+  bool lacks_sequence_start(const picture_c& picture, const bit_reader_t& reader) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. True when pictures that
   // weren't decoded must no longer keep others from being decoded.
-  bool start_picture(picture_c& picture, unsigned nal_unit_type, const bit_reader_t& reader);
+  bool start_picture(picture_c& picture, const bit_reader_t& reader);
 
   // The rest is about the latest picture that started.
 

@@ -22,7 +22,6 @@ class picture_list {
     pictures_[size_++] = picture;
   }
   picture_c* remove(unsigned index);  // later ones move down
-  void clear() { size_ = 0; }
 
  private:
   std::array<picture_c*, kMaxPictures> pictures_;

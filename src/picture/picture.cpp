@@ -67,12 +67,12 @@ bool plane_set::overlaps(std::span<const uint8_t> bytes) const {
 }
 
 picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
-    : window_lines(allocator),
-      segments(allocator),
+    : segments(allocator),
       progress(allocator),
       wpp_contexts(StlAllocatorT<cabac_contexts_t>(allocator)),
-      sei(allocator),
+      window_lines(allocator),
       pool_index(index),
+      sei(allocator),
       samples_(allocator) {}
 
 picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
@@ -90,7 +90,6 @@ void picture_c::recycle(int64_t number) {
   sei.clear();
   for (user_data_t& data : user_data) data.size = 0;
   info = {};
-  held_count = 0;
 }
 
 void picture_c::hold_parameter_sets(const vps_t* new_vps, const sps_t* new_sps,

@@ -146,17 +146,6 @@ class picture_c {
   // The geometry of plane 0 (luma) or 1 and 2 (chroma).
   const plane_geometry_t& geometry(unsigned plane) const { return geometry_[plane != 0]; }
 
-  const sps_t* sps = nullptr;
-  const pps_t* pps = nullptr;
-  const vps_t* vps = nullptr;
-
-  // First sample of each plane, null without one: the final picture and its margins, for the host
-  // and for inter prediction.
-  uint8_t* planes[3] = {};
-  bool planes_are_new = false;  // nothing has been written there
-  work_place_t work_place;
-  aligned_buffer_c window_lines;  // what the windows of a CTB row hand to the next
-
   bool works_in_place() const { return std::holds_alternative<in_place_t>(work_place); }
   bool works_in_windows() const { return std::holds_alternative<in_windows_t>(work_place); }
   // For a picture that works in windows, the window has the say.
@@ -174,29 +163,7 @@ class picture_c {
            static_cast<ptrdiff_t>(y) * geometry(plane).stride + x;
   }
 
-  CodingTree coding_tree;
-  Segments segments;
-  CtuProgress progress;
-  ext_vector<cabac_contexts_t> wpp_contexts;  // what each CTB row hands to the next
-  hevc_sei_messages_c sei;
-
-  int32_t PicOrderCntVal = 0;
-  int64_t decode_number = 0;  // counts the stream's pictures in decoding order, from 1 on
-  // The last picture for which this one was a reference; the highest number while it is one.
-  std::atomic<int64_t> unmarked_at{0};
-  // The latest damage that reaches this picture, its own or that of its references: the number of
-  // the picture where it happened. What is older than `refreshed_at` does no harm here.
-  int64_t damaged_at = kNoDamage;
-  int64_t refreshed_at = 0;
-  output_rule_t output_rule;
-  bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
-  bool sao_on = false;
-  uint32_t mv_precision_mode = 0;
-  uint8_t pool_index = 0;
-
-  // Holders: the decoder until the picture is output, the reference list, every picture in flight
-  // that predicts from this one, and the host. Free at 0; the pool cleans up when it takes it
-  // again.
+  // The pool cleans up a free picture when it takes it again.
   void add_ref() { reference_count.fetch_add(1, std::memory_order_relaxed); }
   void release() {
     [[maybe_unused]] const uint32_t before =
@@ -204,14 +171,62 @@ class picture_c {
     KQ_ASSERT(before > 0);
   }
 
-  std::atomic<uint32_t> state{0};
+  // ---- The coded picture: from the host's thread, until it submits the picture to the engine ----
+
+  const sps_t* sps = nullptr;
+  const pps_t* pps = nullptr;
+  const vps_t* vps = nullptr;
+  uint8_t nal_unit_type = 0;  // of its slices
+  int32_t PicOrderCntVal = 0;
+  int64_t decode_number = 0;  // counts the stream's pictures in decoding order, from 1 on
+  Segments segments;
+  output_rule_t output_rule;
+  bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest
+  bool sao_on = false;
+  uint32_t mv_precision_mode = 0;
+
+  // ---- Samples: the host's thread lays them out, the threads that decode the picture write them
+  // ----
+
+  // First sample of each plane, null without one: the final picture and its margins, for the host
+  // and for inter prediction.
+  uint8_t* planes[3] = {};
+  bool planes_are_new = false;  // they have never been written as a whole
+  work_place_t work_place;
+
+  // ---- What the threads that decode the picture note beside its samples ----
+
+  CodingTree coding_tree;
+  CtuProgress progress;
+  ext_vector<cabac_contexts_t> wpp_contexts;  // what each CTB row hands to the next
+  aligned_buffer_c window_lines;              // what the windows of a CTB row hand to the next
+
+  // ---- State and damage: from the host's thread, then from the one that finishes the picture ----
+
+  std::atomic<uint32_t> state{0};  // any thread may add a bit
+  // The latest damage that reaches this picture, its own or that of its references: the number of
+  // the picture where it happened. What is older than `refreshed_at` does no harm here.
+  int64_t damaged_at = kNoDamage;
+  int64_t refreshed_at = 0;
+
+  // ---- Holders ----
+
+  // The decoder until the picture is output, the reference list, every picture in flight that
+  // predicts from this one, and the host. At 0 the picture is free.
   std::atomic<uint32_t> reference_count{0};
-
-  user_data_t user_data[2];
-  picture_info_t info = {};
-
+  uint8_t pool_index = 0;
+  // The last picture for which this one was a reference; the highest number while it is one. The
+  // host's thread writes it at any time.
+  std::atomic<int64_t> unmarked_at{0};
+  // The pictures that this one predicts from: held from its start until it is finished.
   uint8_t held_count = 0;
   picture_c* held[kMaxRefIdx];
+
+  // ---- For the host: from its own thread; the marks in `info` are settled at the end ----
+
+  hevc_sei_messages_c sei;
+  user_data_t user_data[2];
+  picture_info_t info = {};
 
  private:
   void hold_parameter_sets(const vps_t* vps, const sps_t* sps, const pps_t* pps);
