@@ -20,7 +20,7 @@
 
 namespace {
 
-// Whether a picture came.
+// Feeds the bytes. True if a picture came.
 bool feed(input_stream_t* stream, std::string_view bytes) {
   uint32_t events = 0;
   while (!bytes.empty()) {

@@ -115,7 +115,7 @@ modes() {
     }'
 }
 
-# The least of the runs, which take turns as above.
+# The least processor time of several runs. The settings take turns, as in modes().
 playback() {
   local feedings=(units pieces picture)
   for ((run = 0; run < ${RUNS:-5}; ++run)); do

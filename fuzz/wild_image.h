@@ -46,7 +46,7 @@ class wild_image {
   }
 
   void add_plane(unsigned plane, uint64_t line, size_t rows) {
-    // Of a plane that has to be refused there is next to nothing.
+    // A plane that has to be refused gets next to no memory.
     const bool absurd = record.width > kLargest || record.height > kLargest;
     const bool too_short = rarely() && line > 0;
     const size_t stride = absurd ? 1 << 30 : too_short ? below(line) : line + below(3) * below(40);

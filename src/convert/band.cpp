@@ -73,7 +73,9 @@ void conv_band_t::run(const conv_image_desc_t& destination, const conv_image_des
   }
 }
 
-// Valid until the stage has made as many other rows as its ring holds. Of no use for a final plane.
+// Row `y` of a port, made now if it isn't there yet. The pointer is valid until the stage has made
+// as many other rows as its ring holds. For a final plane it is of no use: those rows go straight
+// to the host's image.
 inline const uint8_t* conv_band_t::row(const conv_port_t& port, int64_t y) {
   y = std::clamp<int64_t>(y, 0, port.last_row);
   if (port.stage == conv_port_t::kSource) {
@@ -164,7 +166,7 @@ const int16_t* conv_band_t::gather_taps(const conv_stage_t& stage, uint32_t y,
     return 2 * std::clamp<int64_t>(first + tap, 0, last) + field;
   };
   for (int t = 0; t < kTaps; ++t) taps[t] = row(input, row_of(t));
-  // None has pushed another one out of the ring.
+  // No tap has pushed another one out of the ring.
   for (int t = 0; t < kTaps; ++t) KQ_ASSERT(is_there(input, row_of(t)));
   return filter.phase(output).weights;
 }

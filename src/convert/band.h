@@ -1,5 +1,5 @@
 #pragma once
-// One thread's way to a band of the destination's rows, through all that they are made of.
+// Makes a band of the destination's rows on one thread, from the source through all stages.
 //
 // Rows are asked for by number. A stage that is asked for one asks its inputs for those that it
 // needs, and keeps its last results in a ring. So a row is the same whoever asks, and the image
@@ -28,7 +28,7 @@ class conv_band_t {
     uint8_t first_plane, input_count, output_count;  // of its step
     std::array<uint8_t*, 3> ring;                    // by plane
     size_t pitch;                                    // bytes from a row of a ring to the next
-    std::array<int64_t, kMaxRingRows> held;          // the numbers of the rows in there, or -1
+    std::array<int64_t, kMaxRingRows> held;          // the numbers of the rows in a ring, or -1
   };
 
   const uint8_t* row(const conv_port_t& port, int64_t y);
@@ -40,14 +40,15 @@ class conv_band_t {
   const conv_chain_t& chain_;
   ext_vector<node_t> nodes_;  // by stage
   aligned_buffer_c rings_;
-  // Some stage makes several. Then each row goes through all stages before the next one starts.
+  // Whether some stage makes several planes at once. Then each row goes through all stages before
+  // the next one starts.
   bool planes_meet_ = false;
 
-  // Of the present run.
+  // The images and the rows of the present run.
   const conv_image_desc_t* destination_ = nullptr;
   const conv_image_desc_t* source_ = nullptr;
   std::array<uint32_t, 3> tops_{}, bottoms_{};  // by plane, in its rows
-  // Only where planes meet, as they do in the long chains: short ones are slower with them.
+  // Only used if planes_meet_, as in the long chains: short ones are slower with them.
   conv_prefetcher_t destination_prefetcher_, source_prefetcher_;
 };
 

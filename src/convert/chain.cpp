@@ -57,9 +57,10 @@ void conv_chain_t::link(const conv_plan_t& plan) {
   }
 }
 
-// Deep YUV on its way to a screen: colour, depth and packing in one go where a kernel does that.
+// Joins the last stages into one where they bring deep YUV to packed RGB, and a kernel does colour,
+// depth and packing in one go.
 void conv_chain_t::join_last_stages() {
-  // Behind a filter, chroma lies within its depth.
+  // The first of these stays as it is: behind a filter, chroma lies within its depth.
   constexpr conv_stage_type kJoined[] = {chroma_h, pair, depth, depth, depth, pair};
   const size_t before = stages.size() - std::min(stages.size(), std::size(kJoined));
   const auto type_of = [](const conv_stage_t& stage) { return stage.step.type; };
@@ -82,7 +83,7 @@ void conv_chain_t::join_last_stages() {
   stages.erase(stages.begin() + before + 2, stages.end());
 }
 
-// As few rows as will do, so that they stay in the nearest cache.
+// Gives each ring as few rows as will do, so that they stay in the nearest cache.
 void conv_chain_t::size_rings() {
   bool filter_follows = false;
   for (auto stage = stages.rbegin(); stage != stages.rend(); ++stage) {

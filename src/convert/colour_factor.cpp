@@ -7,8 +7,9 @@
 
 namespace dec_hevc_core {
 
-// A coefficient has `bits` behind the point. A sample that is shifted `left` and multiplied by it
-// has left + bits there, and the product's high word has a word less: those are the `right` ones.
+// With `bits` binary places in a coefficient, a sample that is shifted by `left` and multiplied by
+// it has left + bits of them. The high word of the product lacks a word of these, and has the
+// `right` ones that remain.
 void conv_fix_factors(std::initializer_list<conv_factor_t*> factors, unsigned depth,
                       conv_headroom_t headroom) {
   const int word = depth > 8 ? 32 : 16;

@@ -15,7 +15,7 @@ struct conv_factor_t {
   int left = 0, right = 1;
 };
 
-// By how much the longest shifts stay below half a word.
+// By how many bits the largest `left` and the largest `right` stay below half a word.
 struct conv_headroom_t {
   int left = 1, right = 1;
 };

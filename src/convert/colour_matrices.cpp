@@ -46,7 +46,7 @@ conv_matrix3_t conv_yuv_rgb_matrix(const conv_colour_t& from, const conv_colour_
   return conv_mat_multiply(conv_xyz_to_rgb_matrix(to), to_xyz);
 }
 
-// White stays white.
+// The rows are scaled to a sum of 1, so that white stays white.
 conv_matrix3_t conv_rgb_rgb_matrix(const conv_colour_t& from, const conv_colour_t& to) {
   return conv_mat_normalise_rows(change_of_primaries(from, to));
 }

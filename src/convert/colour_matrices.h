@@ -11,9 +11,10 @@ conv_matrix3_t conv_yuv_yuv_matrix(const conv_colour_t& from, const conv_colour_
 conv_matrix3_t conv_yuv_rgb_matrix(const conv_colour_t& from, const conv_colour_t& to);
 conv_matrix3_t conv_rgb_rgb_matrix(const conv_colour_t& from, const conv_colour_t& to);
 
-// Of the RGB of `from` in the luma of `to`.
+// The weights of the R, G and B of `from` in the luma of `to`.
 conv_vector3_t conv_luma_weights(const conv_colour_t& from, const conv_colour_t& to);
-// What brings the difference of luma and a component of this weight into -0.5..0.5.
+// The factor that brings the difference between luma and a component into -0.5..0.5, where `weight`
+// is the component's share of luma.
 float conv_chroma_scale(float weight);
 
 }  // namespace dec_hevc_core

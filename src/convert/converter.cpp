@@ -15,8 +15,8 @@ namespace {
 constexpr uint32_t kMaxThreads = 128;
 constexpr uint32_t kThinBand = 12;  // rows; at the top of each band filters make some rows twice
 
-// The host may round in another way or trap on exceptions, and threads inherit that from their
-// creator.
+// Gives its thread the default rounding, without traps, for as long as it lives. The host may have
+// set others, and threads inherit them from their creator.
 class default_float_mode {
  public:
   default_float_mode() { _mm_setcsr(_MM_MASK_MASK | _MM_ROUND_NEAREST); }
@@ -101,7 +101,7 @@ conv_result image_converter_t::converter_convert(conv_image_desc_t destination,
   SharedThreadPool* pool = nullptr;
   try {
     conv_setup_t setup = {inner, source, options, allowed_tiers(options.flags)};
-    setup.options.flags &= ~kConvOneThread;  // all the same to the chain
+    setup.options.flags &= ~kConvOneThread;  // the chain is the same either way
     if (!prepare_chain(setup)) return conv_result::unsupported;
     pool = prepare_threads(threads, options.external_pool);
   } catch (const std::exception&) {
@@ -124,7 +124,8 @@ bool image_converter_t::prepare_chain(const conv_setup_t& setup) {
   return true;
 }
 
-// Gives the pool for all threads but the caller.
+// Prepares `count` workers. Gives the pool for all of them but the first, which the caller runs:
+// the one that was lent, or else one of our own.
 SharedThreadPool* image_converter_t::prepare_threads(unsigned count, SharedThreadPool* lent) {
   while (workers_.size() < count) workers_.emplace_back(allocator_, *chain_);
   const unsigned own = lent ? 0 : count - 1;

@@ -21,7 +21,7 @@ class image_converter_t {
  private:
   class band_supply;
 
-  // What a thread needs to take part.
+  // What a thread needs to take part in a conversion.
   struct converter_worker {
     converter_worker(const CExtAllacator& allocator, const conv_chain_t& chain);
     void run();
@@ -37,7 +37,7 @@ class image_converter_t {
 
   CExtAllacator allocator_;
   std::optional<conv_chain_t> chain_;
-  std::list<converter_worker, StlAllocatorT<converter_worker>> workers_;  // the most so far
+  std::list<converter_worker, StlAllocatorT<converter_worker>> workers_;  // at least one a thread
   std::optional<SharedThreadPool> own_pool_;                              // while none is lent
 };
 

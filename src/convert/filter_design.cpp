@@ -60,7 +60,8 @@ shares_t shares_of(const window_t& window, int taps, conv_weight_fn weight) {
   return shares;
 }
 
-// Takes what rounding has left over from the largest weight, and from the outer ones in pairs.
+// Makes the weights add up to `target`, which rounding may have changed. An odd unit is taken from
+// the largest one, and the rest from pairs, from the outside in.
 void conv_fix_row_sum(int16_t* weights, int taps, int target) {
   int excess = std::accumulate(weights, weights + taps, -target);
   if (excess % 2 != 0) {
@@ -75,7 +76,7 @@ void conv_fix_row_sum(int16_t* weights, int taps, int target) {
   }
 }
 
-// All phases share the largest shift that suits each of them.
+// Makes the phases out of their windows. All share the largest shift that suits each of them.
 void design(conv_filter_t& filter, uint32_t phases, int taps, conv_weight_fn weight, bool wide,
             auto window_of) {
   filter.phases.resize(phases);

@@ -39,7 +39,7 @@ struct conv_filter_t {
   conv_levels_t levels = {};  // outputs are clamped to them
 
   uint32_t out_period() const { return static_cast<uint32_t>(phases.size()); }
-  // Then outputs 2i + 1 and 2i + 2 have the same inputs.
+  // Whether outputs 2i + 1 and 2i + 2 have the same inputs, as when a size is doubled.
   bool doubles() const {
     return in_period == 1 && out_period() == 2 && phases[0].first + 1 == phases[1].first;
   }
@@ -52,7 +52,7 @@ struct conv_filter_t {
 // The designers fill in all but the levels, and may throw std::bad_alloc. Weights have 7 bits, or
 // 15 when `wide`.
 
-// The outputs' cells cover the same length as the inputs'.
+// For scaling: all outputs together cover the same length as all inputs.
 void conv_design_scaler(conv_filter_t& filter, conv_weight_fn weight, uint32_t in_count,
                         uint32_t out_count, bool wide);
 

@@ -49,8 +49,8 @@ struct conv_format_info_t {
   conv_layout layout;
   conv_sampling_t subsampling;  // by component
   uint8_t depth;                // of the samples when unpacked: 16 for P010, 8 for R555 and floats
-  uint8_t group_pixels = 0;     // what repeats in a packed line, and
-  uint8_t group_bytes = 0;      // what it takes
+  uint8_t group_pixels = 0;     // of the group that a packed line repeats
+  uint8_t group_bytes = 0;      // of the same group
   bool full_range = true;
 
   bool interleaved() const { return layout != conv_layout::planar; }
@@ -58,7 +58,7 @@ struct conv_format_info_t {
   unsigned sample_bytes() const { return depth > 8 ? 2 : 1; }
   bool is_chroma(unsigned component) const { return family == conv_family::yuv && component > 0; }
   conv_levels_t levels(unsigned component) const;
-  // A packed line is whole groups.
+  // A packed line ends with a whole group, even if the pixels don't fill it.
   uint64_t line_bytes(unsigned plane, uint32_t width) const;
   uint32_t rows(unsigned plane, uint32_t height) const {
     return height / subsampling[plane].vertical;

@@ -6,10 +6,12 @@
 
 namespace dec_hevc_core {
 
-// Progressive, full range, BT.709. Its format is none when the FourCC is unknown.
+// Describes the image as progressive, with full range and BT.709. The format is none when the
+// FourCC is unknown.
 conv_image_desc_t image_desc_from_fourcc(const image_buffer_t& image);
 
-// Images of these two kinds take the range that the video has; for all others it counts as full.
+// Images with a FourCC from one of these two lists take the range that the video has. For all
+// others it counts as full.
 bool is_rgb_fourcc(uint32_t fourcc);
 bool is_alias_fourcc(uint32_t fourcc);
 

@@ -14,16 +14,17 @@ struct conv_sample_pos_t {
   bool operator==(const conv_sample_pos_t&) const = default;
 };
 
-// All that a conversion's plan depends on.
+// All of an image that the plan of a conversion depends on.
 struct conv_image_kind_t {
   conv_format_id format = conv_format_id::none;
   uint32_t width = 0, height = 0;
   conv_colour_t colour;
-  std::array<conv_sample_pos_t, 2> sample_pos;  // of all but chroma, of chroma
+  std::array<conv_sample_pos_t, 2> sample_pos;  // [1] for chroma, [0] for all else
   bool progressive = true;                      // else two fields, row by row in turns
   bool full_range = true;
-  // A planar source's planes may have fewer bits than its format, and bytes in place of words: so
-  // many, or 0. They are shifted up before anything else.
+  // The bits with which the planes of a planar source are stored if that is fewer than its format
+  // has, else 0. Up to 8 bits take a byte, even if the format has words. Such planes are shifted up
+  // before anything else.
   std::array<uint8_t, 3> stored_depths{};
 
   conv_format_info_t info() const { return conv_format_info(format, full_range); }

@@ -57,7 +57,7 @@ struct one_lane {
   static ints high_i32(ints a, int32_t b) { return static_cast<ints>((int64_t{a} * b) >> 32); }
 };
 
-// The term of a fixed-point sum; `Sample` tells the size of the words.
+// One term of a fixed-point sum, not rounded yet. `Sample` tells the size of the words.
 template <class Lanes, class Sample>
 typename Lanes::ints fixed_term(typename Lanes::ints value, const conv_factor_t& factor) {
   const auto shifted = value << factor.left;
@@ -70,7 +70,7 @@ Ints round_terms(Ints sum, const conv_factor_t& factor) {
   return (sum + (1 << (factor.right - 1))) >> factor.right;
 }
 
-// The sum of one term.
+// A fixed-point sum that has only one term, rounded.
 template <class Lanes, class Sample>
 typename Lanes::ints fixed_product(typename Lanes::ints value, const conv_factor_t& factor) {
   return round_terms(fixed_term<Lanes, Sample>(value, factor), factor);
@@ -95,7 +95,7 @@ constexpr void for_each_index(Function function) {
   (std::make_index_sequence<kCount>{});
 }
 
-// From three planes of `In` to three planes of `Out`.
+// Puts the pixels of three planes of `In` through `function`, into three planes of `Out`.
 template <class Lanes, class In, class Out, class Function>
 void map_pixels(uint8_t* const* dst, const uint8_t* const* src, uint32_t count, Function function) {
   const std::array from = {src[0], src[1], src[2]};

@@ -24,14 +24,14 @@ enum conv_flag : uint32_t {
   kConvNoAvx2 = 0x100,
 };
 
-// Only samples of 8 bits are averaged or picked, and never averaged into wider lines: the others
-// get four taps.
+// How chroma is resampled. Only samples of 8 bits are averaged or picked, and never averaged into
+// wider lines: the others get four taps.
 enum class conv_chroma_filter : uint32_t { four_taps, average, nearest };
 
 // Sends every plane through one vertical filter that ignores the fields, or drops one of them.
 enum class conv_chroma_override : uint32_t { off, blend, top_field, bottom_field };
 
-// All that a conversion's plan depends on.
+// All options that the plan of a conversion depends on.
 struct conv_processing_t {
   uint32_t flags = 0;
   conv_scale_filter scale_filter = conv_scale_filter::bicubic;

@@ -46,7 +46,7 @@ class caption_t {
   unsigned count_ = 3;
 };
 
-// White on black, without colour.
+// Fills an image with the caption, white on black. It is planar YUV.
 void draw_overlay_text(const conv_image_desc_t& image, const caption_t& caption, unsigned scale_x,
                        unsigned scale_y) {
   for (unsigned plane = 0; plane < 3; ++plane) {

@@ -45,7 +45,7 @@ class planner {
   bool changes_luma() const { return options_.brightness || options_.sharpness; }
   bool filters_every_plane() const { return options_.chroma_override != conv_chroma_override::off; }
   bool changes_size() const { return from_.width != to_.width || from_.height != to_.height; }
-  // Between families the pair does it.
+  // Whether colours need a step of their own. Between families, a pair changes them on its way.
   bool needs_matrix() const { return colours_differ_ && from_.family == to_.family; }
 
   // From one interleaved format to another without the planar ones between them.
@@ -67,7 +67,8 @@ class planner {
     return true;
   }
 
-  // One property at a time; the depth is raised early and lowered late.
+  // Unpacks the source and then changes one property at a time. The depth is raised early and
+  // lowered late.
   bool plan_through_planes() {
     if (now_.interleaved()) {
       convert_to(conv_planar_intermediate(now_, changes_luma() ? conv_family::yuv : to_.family));
@@ -119,7 +120,8 @@ class planner {
     add_for_each_plane(depth, next);
   }
 
-  // Takes the factors of `target` that stand in this relation to the present ones.
+  // Resamples chroma to the factors of `target`, but only to those that stand in this relation to
+  // the present ones.
   void resample_chroma(const conv_sampling_t& target, auto relation) {
     for (const conv_stage_type type : {chroma_v, chroma_h}) {
       const auto factor =

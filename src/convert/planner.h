@@ -22,7 +22,8 @@ enum class conv_stage_type : uint8_t {
   swap_lines,
 };
 
-// The picture between two stages. A stage on one plane speaks only for that plane.
+// The picture between two stages. Behind a stage that works on one plane, it describes only that
+// plane.
 struct conv_shape_t : conv_format_info_t {
   uint32_t width, height;
 
@@ -46,8 +47,8 @@ struct conv_step_t {
 
 using conv_plan_t = ext_vector<conv_step_t>;
 
-// Adds steps from the source to the destination; each plane of that is written by one at least.
-// False when the options can't be met. May throw std::bad_alloc.
+// Adds the steps that lead from the source to the destination, at least one for each plane of the
+// latter. False when the options can't be met. May throw std::bad_alloc.
 bool converter_plan_stages(conv_plan_t& plan, const conv_image_kind_t& destination,
                            const conv_image_kind_t& source, const conv_processing_t& options);
 

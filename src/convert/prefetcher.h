@@ -13,10 +13,10 @@
 
 namespace dec_hevc_core {
 
-// Of one image.
+// Fetches the lines of one image before they are needed.
 class conv_prefetcher_t {
  public:
-  // A line is fetched in so many steps.
+  // Each line is fetched in `steps` parts.
   void start(const conv_image_desc_t& image, size_t steps) {
     planes_ = {};
     for (unsigned plane = 0; plane < image.info().plane_count(); ++plane) {
@@ -25,7 +25,8 @@ class conv_prefetcher_t {
     }
   }
 
-  // Fetching can't fault, so the row may lie beyond the image.
+  // Names the row that is needed next, if it isn't known yet. It may lie beyond the image, as
+  // fetching can't fault.
   void expect(const conv_image_desc_t& image, unsigned plane, int64_t y) {
     plane_t& p = planes_[plane];
     if (y <= p.row) return;

@@ -8,7 +8,7 @@ namespace {
 using enum conv_stage_type;
 using enum conv_chroma_override;
 
-// From one subsampling factor to another.
+// The ratio that leads from one subsampling factor to another.
 conv_ratio_t ratio_of(unsigned in, unsigned out) {
   return in >= out ? conv_ratio_t{true, in / out} : conv_ratio_t{false, out / in};
 }
@@ -18,7 +18,7 @@ void design_scaling(conv_filter_t& filter, const conv_step_t& step, conv_weight_
     return conv_design_scaler(filter, weight, step.in.plane_height(step.plane),
                               step.out.plane_height(step.plane), false);
   }
-  // Across, the factors of chroma resampling get its precision too.
+  // Across, scaling by 2 or 4 gets the precision that chroma resampling has.
   const uint32_t in = step.in.plane_width(step.plane), out = step.out.plane_width(step.plane);
   const auto [fewer, more] = std::minmax<uint64_t>({in, out});
   const bool wide = step.in.depth > 8 && (more == 2 * fewer || more == 4 * fewer);
@@ -30,7 +30,8 @@ struct chroma_setup_t {
   conv_siting_t siting;
 };
 
-// `thinned`: by so much the input's rows are fewer than its subsampling says.
+// `thinned` is how many times fewer rows the input has than its subsampling says: 2 if only one
+// field counts.
 chroma_setup_t chroma_setup(const conv_step_t& step, unsigned thinned,
                             const conv_image_kind_t& destination, const conv_image_kind_t& source,
                             const conv_processing_t& options) {
@@ -44,7 +45,7 @@ chroma_setup_t chroma_setup(const conv_step_t& step, unsigned thinned,
   return {ratio, {along(source.sample_pos[chroma]), along(destination.sample_pos[chroma])}};
 }
 
-// The vertical filter that carries the override.
+// Designs the vertical filter that does what options.chroma_override asks for.
 conv_fields design_override(conv_filter_t& filter, const conv_step_t& step,
                             const conv_image_kind_t& destination, const conv_image_kind_t& source,
                             const conv_processing_t& options) {

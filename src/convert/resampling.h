@@ -5,9 +5,9 @@
 
 namespace dec_hevc_core {
 
-// Which rows of its input a vertical filter counts.
+// The rows of its input that a vertical filter takes.
 enum class conv_fields : uint8_t {
-  none,    // all
+  none,    // all rows
   both,    // those of the output row's own field
   top,     // the even ones
   bottom,  // the odd ones

@@ -20,7 +20,7 @@ inline void write_sample(uint8_t* line, size_t x, auto value) {
   __builtin_memcpy(line + x * sizeof sample, &sample, sizeof sample);
 }
 
-// Calls `step` for each `kStep` of `count` pixels, which are none or at least so many. The last
+// Calls `step` with the first of every `kStep` pixels. `count` is 0 or at least `kStep`. The last
 // step goes back over pixels that are done, in order to end with the line.
 template <size_t kStep, class Step>
 void in_steps(size_t count, Step step) {

@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint64_t kSizeLimit = uint64_t{1} << 31;
 
-// Never for what is not a number.
+// False for a value that is not a number.
 bool within(float value, float lowest, float highest) {
   return value >= lowest && value <= highest;
 }

@@ -40,7 +40,7 @@ class CtuFilter final : public BaseCtuFilter {
     }
   }
 
-  // Final samples go to memory that nobody has used for long: it may come while deblocking runs.
+  // Fetches the memory for final samples, which nobody has used for long, while deblocking runs.
   template <class S>
   static void prefetch(const picture_c& picture, unsigned plane, const rect_t& area) {
     const auto [x, y, width, height] = plane == 0 ? area : halved(area);

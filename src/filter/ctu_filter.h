@@ -15,8 +15,9 @@ class BaseCtuFilter {
   // Filters what the CTU's decoding has made ready. Runs after each CTU, in decoding order within a
   // task; leaves the areas alone that need a foreign neighbour.
   virtual void filter_ctu(const CtuContext& ctu) = 0;
-  // Filters those areas. Runs once for each CTU that has a foreign neighbour, when its left, above
-  // and above-left neighbours have been through filter_ctu, and through this if they need it.
+  // Filters the areas that filter_ctu leaves alone. Runs once for each CTU that has a foreign
+  // neighbour, when its left, above and above-left neighbours have been through filter_ctu, and
+  // through this if they need it.
   virtual void filter_ctu_boundary(const CtuContext& ctu) = 0;
 };
 

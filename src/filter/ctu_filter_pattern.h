@@ -5,10 +5,11 @@
 
 namespace hevc::decoder::Filter {
 
-// Across the common border or corner of two CTBs, by raster address: the later slice decides.
+// Whether filters may work across the common border or corner of two CTBs, which are given by
+// raster address. The later slice decides.
 bool may_filter_across(const picture_c& picture, uint32_t a, uint32_t b);
 
-// One slice segment and one tile: the filters may work everywhere.
+// Whether the picture has one slice segment and one tile, so that filters may work everywhere.
 inline bool is_in_one_piece(const CtuContext& ctu) {
   return ctu.picture.segments.count() == 1 && tiles_of(ctu.pps).count() == 1;
 }

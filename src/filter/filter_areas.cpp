@@ -14,8 +14,8 @@ struct strips_t {
   int count = 0;
 };
 
-// Of the axis on which the CTU starts at `start` and the picture ends at `end`. Only the boundary
-// between near and far needs two strips.
+// Divides an axis on which the CTU starts at `start` and the picture ends at `end`. Only the
+// boundary between near and far needs two strips.
 [[gnu::always_inline]] inline strips_t strips(int start, int ctb_size, int end, int lag,
                                               bool divide) {
   const int stop = start + ctb_size >= end ? end : start + ctb_size - lag;

@@ -14,7 +14,8 @@
 
 namespace hevc::decoder::Filter {
 
-// The areas of a CTU in one pass, for a filter that lags by so many luma samples: at most four.
+// The areas of a CTU in one pass, at most four, for a filter that lags by lag_x and lag_y luma
+// samples.
 struct filter_areas {
   filter_areas(const CtuContext& ctu, int lag_x, int lag_y, bool boundary_pass);
   const rect_t* begin() const { return areas; }
@@ -24,7 +25,7 @@ struct filter_areas {
   int count = 0;
 };
 
-// Those whose samples become final.
+// The areas of a CTU whose samples become final in this pass.
 inline filter_areas final_areas(const CtuContext& ctu, bool boundary_pass) {
   return {ctu, final_lag_x(ctu.sps.CtbSizeY, ctu.picture_has_borders), kFinalLag, boundary_pass};
 }

@@ -36,7 +36,7 @@ void extend_margins(S* plane, const plane_geometry_t& geometry, const rect_t& ar
   if (area.bottom() == geometry.height) repeat_row(geometry.height - 1, stride);
 }
 
-// The same for all planes of a picture and an area in luma samples.
+// Writes the margins of all planes whose source lies in the area, which is in luma samples.
 inline void extend_margins(const picture_c& picture, const rect_t& area) {
   const plane_geometry_t& luma = picture.geometry(0);
   if (area.x > 0 && area.y > 0 && area.right() < luma.width && area.bottom() < luma.height) return;

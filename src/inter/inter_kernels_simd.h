@@ -14,7 +14,7 @@ namespace {
 
 using namespace simd;
 
-// Rows that a vector takes of a strip with so many bytes a row.
+// The rows that a vector takes of a strip whose rows have `Bytes` bytes.
 template <int Bytes>
 constexpr int kRows = Bytes > 16 ? 1 : kLanes;
 
@@ -39,7 +39,7 @@ inline void for_strips(int width, Strip strip) {
 
 // ---- Rows of a strip ----------------------------------------------------------------------------
 
-// As many rows as the vector takes, and exactly so many bytes of each.
+// Loads as many rows as the vector takes, and exactly `Bytes` bytes of each.
 template <class V, int Bytes, class T>
 inline V load_rows(const T* from, ptrdiff_t stride) {
   if constexpr (Bytes > 16) {
@@ -57,7 +57,7 @@ inline void store_rows(T* to, ptrdiff_t stride, V value) {
   }
 }
 
-// C samples a row as 16-bit values.
+// Loads rows of C samples as 16-bit values.
 template <int C, class S>
 inline i16v load_samples(const S* from, ptrdiff_t stride) {
   if constexpr (sizeof(S) == 2) {
@@ -86,7 +86,7 @@ struct taps_t {
   }
 };
 
-// For 16-bit values, with 32-bit sums.
+// Taps for 16-bit values, with 32-bit sums.
 template <int N>
 inline auto word_taps(const int8_t* taps, int shift) {
   const i8x16 bytes = load<i8x16, N>(taps);
@@ -100,7 +100,7 @@ inline auto word_taps(const int8_t* taps, int shift) {
   return result;
 }
 
-// For 8-bit samples. The 16-bit sums never overflow.
+// Taps for 8-bit samples. The 16-bit sums never overflow.
 template <int N>
 inline auto byte_taps(const int8_t* taps) {
   taps_t<N, u8v, i8v> result;
@@ -112,9 +112,9 @@ inline auto byte_taps(const int8_t* taps) {
   return result;
 }
 
-// Filters along a row. `from_tap(k)` gives the samples from tap k of column 0 on: in them the
-// samples of each even column's pairs of taps stand side by side, and from the next one on the odd
-// ones'.
+// Filters along a row, even and odd columns apart. `from_tap(k)` gives the samples from tap k of
+// column 0 on. In them, each two neighbours are what a pair of taps needs: in an even column if k
+// is even, in an odd one if it is odd.
 template <int N, class Taps, class Load, class Sums>
 inline void filter_row(const Taps& taps, Load from_tap, Sums& even, Sums& odd) {
   typename Taps::samples_t even_samples[N / 2], odd_samples[N / 2];
@@ -213,21 +213,23 @@ inline i16v round_shift(i16v value, int shift) {
   }
 }
 
-// Keeps values in 16 bits. Where a second pass follows, it has to be before that; taps add up to
-// 64, so it stays off.
+// Subtracts the bias, so that values fit 16 bits. Where a second pass follows, this comes before
+// it: the taps add up to one, so the bias is still off afterwards.
 inline i16v subtract_bias(i16v value) { return value - splat<i16v>(kIntermediateBias); }
 
-// 32-bit sums to 16 bits: those of half lanes, and those of even and odd columns.
+// Rounds 32-bit sums of the lower and the upper half of each lane to one vector of 16 bits.
 template <int Shift>
 inline i16v narrow_halves(i32v low, i32v high, int round) {
   return pack<int16_t>((low + round) >> Shift, (high + round) >> Shift);
 }
+// Rounds 32-bit sums of the even and the odd columns to one vector of 16 bits.
 template <int Shift>
 inline i16v narrow_columns(i32v even, i32v odd, int round) {
   return blend_even_odd(i16v(u32v(even + round) >> Shift), i16v(u32v(odd + round) << (16 - Shift)));
 }
 
-// Saturation comes only where the result is clipped anyway.
+// The average of two predictions, not yet clipped. It saturates only where the result is clipped
+// anyway.
 inline i16v bi_pred_average(i16v value, i16v other, int bit_depth) {
   const i16v sum = add_saturated(add_saturated(value, other), splat<i16v>(2 * kIntermediateBias));
   return round_shift(sum, 15 - bit_depth);
@@ -246,8 +248,8 @@ inline void store_samples(uint16_t* dst, ptrdiff_t stride, i16v value, int bit_d
   store_rows<2 * C>(dst, stride, clamp(value, i16v{}, splat<i16v>((1 << bit_depth) - 1)));
 }
 
-// Takes rows of a strip of C columns: samples, not yet clipped, for uni-prediction, else values as
-// the intermediate block has them.
+// Stores rows of a strip of C columns. For uni-prediction `value` has samples, not yet clipped,
+// else values as the intermediate block has them.
 template <inter_kind Kind, int C, class S>
 inline void put(const inter_block_t<S>& block, int x, int y, i16v value) {
   int16_t* const intermediate = block.intermediate->value + y * kIntermediatePitch + x;
@@ -263,7 +265,8 @@ inline void put(const inter_block_t<S>& block, int x, int y, i16v value) {
   }
 }
 
-// The same for lanes of 16 columns, in two halves. A strip of 32 has both lanes in one row.
+// Stores rows of a strip with 16 columns to a lane, which come in two halves. A strip of 32 has
+// both lanes in one row.
 template <inter_kind Kind, int C>
 inline void put(const inter_block_t<uint8_t>& block, int x, int y, i16v low, i16v high) {
   constexpr ptrdiff_t kNextLane = C == 32 ? 16 : kIntermediatePitch;
@@ -296,7 +299,7 @@ inline i16v filtered_words(const S* src, ptrdiff_t stride, const taps_t<N, i16v,
 template <int N, inter_kind Kind, int C, class S, class Source>
 inline void predict_second_pass(const inter_block_t<S>& block, int x, Source rows) {
   constexpr bool kUni = Kind == kInterUni;
-  // Back to samples it is 6 + 14 - depth bits; the taps' scale makes that 12.
+  // The way back to samples is a shift by 20 - depth. The scale of the taps makes that 12.
   const int scale = sizeof(S) == 1 || !kUni ? 0 : block.bit_depth - 8;
   filter_columns<N, kRows<2 * C>>(
       block.height, word_taps<N>(block.taps_y, scale), rows, [&](int y, i32v low, i32v high) {
@@ -346,8 +349,8 @@ inline void predict_words(const inter_block_t<S>& block, int x) {
 
 // ---- Prediction from bytes, with 16-bit sums: from SSSE3 on -------------------------------------
 
-// Exactly so many bytes, more than 4, by two loads that may overlap; `place` tells where a byte
-// went.
+// Loads exactly `Bytes` bytes, more than 4, by two loads that may overlap; `place` tells where a
+// byte went.
 template <int Bytes>
 inline u8x16 load_overlapping(const uint8_t* from) {
   if constexpr (Bytes == 8 || Bytes == 16) {
@@ -384,7 +387,8 @@ inline u8v byte_pairs(u8v row) {
   return shuffle_bytes(row, load<u8v>(kPairShuffle<Bytes, Pair, Upper>.index));
 }
 
-// The sums of up to 8 columns of as many rows as there are lanes, or of 16 columns of one row.
+// Filters along the rows: up to 8 columns of as many rows as there are lanes, or 16 columns of one
+// row.
 template <int N, int C>
 inline i16v filtered_bytes(const uint8_t* src, ptrdiff_t stride, const taps_t<N, u8v, i8v>& taps) {
   // The lanes of one row overlap, to end where the filter does.

@@ -80,7 +80,7 @@ bool has_default_weight(const wp_params_t& weights, int bit_depth) {
   return weights.weight == 1 << weights.log2_denominator && weights.offset == 0 && bit_depth < 14;
 }
 
-// The sample at the whole part of the vector; the position is that of the plane.
+// The reference sample at the whole part of the vector, for a position in samples of the plane.
 template <class S>
 const S* reference_sample(const reference_t& reference, unsigned plane, int x, int y) {
   const int fraction_bits = plane == 0 ? 2 : 3;
@@ -88,8 +88,8 @@ const S* reference_sample(const reference_t& reference, unsigned plane, int x, i
                                         y + (reference.mv.y >> fraction_bits));
 }
 
-// The right end of each row: the blocks to the left have mostly fetched the rest. Inlined, or
-// compilers drop it as a function without effect.
+// Fetches the right end of each row of the reference: the blocks to the left have mostly fetched
+// the rest. Inlined, or compilers drop it as a function without effect.
 template <class S>
 [[gnu::always_inline]] inline void prefetch_reference(const prediction_t& block,
                                                       const reference_t& reference,
@@ -105,7 +105,7 @@ template <class S>
   }
 }
 
-// Makes samples of the intermediate blocks of one or two references.
+// Makes samples out of the intermediate blocks of one or two references, by explicit weights.
 template <class S>
 void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsigned plane,
            const pred_intermediate_t (&values)[2]) {
@@ -130,7 +130,7 @@ void weigh(const inter_block_t<S>& block, const prediction_t& prediction, unsign
                                           first.shift + bi});
 }
 
-// Luma, or both chroma planes.
+// Predicts luma, or both chroma planes.
 template <class S, inter_filter F>
 void predict_planes(const prediction_t& prediction) {
   const CtuContext& ctu = *prediction.ctu;

@@ -26,7 +26,7 @@ class inter_prediction {
   struct reference_t {
     const picture_c* picture;
     mv_t mv;
-    bool beyond_margins;         // some of the samples needed
+    bool beyond_margins;         // some samples that it needs lie there
     const wp_params_t* weights;  // of Y, Cb and Cr
   };
   struct block_t {

@@ -13,7 +13,7 @@ enum intra_kernel : uint8_t {
   kDcKernel,
   kHorizontalKernel,  // mode 10
   kVerticalKernel,    // mode 26
-  // The same with the filter of the first row, column or both.
+  // These three also filter the first row, the first column or both.
   kDcEdgeKernel,
   kHorizontalEdgeKernel,
   kVerticalEdgeKernel,

@@ -18,8 +18,8 @@ using row_vector_t = fitting_t<uint16_t, N>;
 template <class V, int N>
 constexpr int kHeld = N < kElements<V> ? N : kElements<V>;
 
-// No more than N samples. A side was just written in pieces of that size, and a load that needs the
-// bytes of several stores has to wait for them.
+// Loads a vector of samples, but no more than N. A side was just written in pieces of that size,
+// and a load that needs the bytes of several stores has to wait for them.
 template <class V, int N, class S>
 inline V load_piece(const S* from) {
   return load_widened<V, kHeld<V, N>>(from);
@@ -205,7 +205,7 @@ inline V between(V a, V b, V fraction) {
   return a + rounded_product(b - a, fraction << 10);
 }
 
-// The same for bytes: each element holds a and b.
+// `between` for bytes: each element of `pairs` holds an a and its b.
 template <class V>
 inline V between_bytes(V pairs, V fraction) {
   const V sums = V(multiply_add(as<uint8_t>(pairs), as<int8_t>(fraction * 0xff + 32)));
@@ -287,7 +287,8 @@ inline void predict_columns(S* dst, ptrdiff_t stride, const S* main, int angle) 
 template <class S, int N>
 inline void project(S* main, const S* side, unsigned mode) {
   if constexpr (kHasSsse3 && N * sizeof(S) <= 16) {
-    // One load holds them all. Without a branch: where the angle needs none, nobody looks at them.
+    // One load holds all samples of the side. There is no branch for angles that need none of them:
+    // nobody looks at the result then.
     const u16x8 samples = load<u16x8>(side);
     for (int i = -8; i >= (N < 8 ? -8 : -N); i -= 8) {
       const u16x8 distance = count_from<u16x8>(i) * splat<u16x8>(intra_inv_angle_table[mode]);

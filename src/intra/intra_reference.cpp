@@ -19,8 +19,8 @@ constexpr uint32_t kOwnCtb = 0x10;
 constexpr unsigned kAreaBits = 5;
 constexpr uint32_t kEachArea = 0x108421;
 
-// Where the area (dx, dy) blocks away from block (x, y) lies, in a CTB of size x size blocks. None
-// when the area is decoded after the block.
+// The CTB in which the area (dx, dy) blocks away from block (x, y) lies, if a CTB has size x size
+// blocks. 0 when the area is decoded after the block.
 consteval uint32_t ctb_of(int size, int x, int y, int dx, int dy) {
   const int to_x = x + dx;
   const int to_y = y + dy;
@@ -30,7 +30,8 @@ consteval uint32_t ctb_of(int size, int x, int y, int dx, int dy) {
   return z_order(to_x, to_y) < z_order(x, y) ? kOwnCtb : 0;
 }
 
-// With 2^depth blocks along a CTB, block (x, y) has the index ((2^depth + y) << depth) + x.
+// For each block of a CTB, the areas that are decoded before it. With 2^depth blocks along a CTB,
+// block (x, y) has the index ((2^depth + y) << depth) + x.
 consteval std::array<uint32_t, 512> areas_by_position() {
   std::array<uint32_t, 512> table = {};
   for (int size = 1; size <= 16; size *= 2) {
@@ -56,8 +57,8 @@ struct available_t {
   int above_right, below_left;
 };
 
-// CTBs and blocks measured in samples of the plane: a 4x4 chroma block that belongs to four luma
-// blocks then stands where their 8x8 area does.
+// Finds what a block of a plane may refer to. CTBs and blocks are measured in samples of the plane:
+// a 4x4 chroma block that belongs to four luma blocks then stands where their 8x8 area does.
 template <int N>
 inline available_t find_available(const CtuContext& ctu, const plane_geometry_t& geometry,
                                   unsigned plane, int x, int y) {
@@ -137,7 +138,8 @@ inline void gather(const S* block, ptrdiff_t stride, const available_t& availabl
   }
 }
 
-// With constrained intra prediction, samples of coding units that are not intra don't count either.
+// Gathers the references under constrained intra prediction, where only samples of intra coding
+// units count.
 template <class S>
 [[gnu::noinline]] void gather_constrained(const CtuContext& ctu, unsigned plane, int x, int y,
                                           int size, const available_t& available,

@@ -29,14 +29,15 @@ inline void add_columns(uint16_t* dst, ptrdiff_t pitch, i16v residual, int large
   store_lanes(dst, dst + pitch, clamp(sum, i16v{}, splat<i16v>(largest)));
 }
 
-// Of 16 bytes in each lane.
+// Adds residuals to the 16 bytes of each lane: `first` to its lower half, `second` to the upper
+// one.
 template <class V>
 inline auto add_to_bytes(like_t<uint8_t, V> samples, V first, V second) {
   return pack<uint8_t>(add_saturated(unpack_low<int16_t>(samples), first),
                        add_saturated(unpack_high<int16_t>(samples), second));
 }
 
-// Sixteen columns.
+// Adds residuals to sixteen columns of a row in each lane, rows `pitch` samples apart.
 inline void add_columns(uint8_t* dst, ptrdiff_t pitch, i16v left, i16v right, int) {
   store_lanes(dst, dst + pitch, add_to_bytes(load_lanes<u8v>(dst, dst + pitch), left, right));
 }
@@ -45,8 +46,8 @@ inline void add_columns(uint16_t* dst, ptrdiff_t pitch, i16v left, i16v right, i
   add_columns(dst + 8, pitch, right, largest);
 }
 
-// Basis functions 4j + symmetry and 4j + symmetry + 2 at the positions of the first half: four of
-// them, repeated for each lane.
+// at[symmetry][j] has the basis functions 4j + symmetry and 4j + symmetry + 2 in pairs, at the
+// positions of the first half of the block. These come in groups of four, repeated for each lane.
 template <unsigned N>
 struct dct_pairs_t {
   alignas(32) int32_t at[2][N / 4][N / 8][4 * kLanes];
@@ -79,8 +80,8 @@ inline i16v take_pairs(int16_t* first, int16_t* second) {
   return shuffle32<0, 2, 1, 3>(from_lanes<i16v>(interleave_low(a, b), interleave_high(a, b)));
 }
 
-// First pass for 4 * kLanes columns of which the first 4 * Q rows hold coefficients. The result has
-// four columns of a row side by side, then those of the next row.
+// The first pass, for 4 * kLanes columns of which the first 4 * Q rows hold coefficients. The
+// result has four columns of a row side by side, then those of the next row.
 template <unsigned N, unsigned Q>
 void transform_columns(int16_t* coefficients, int16_t* half_done) {
   constexpr auto& pairs = kDctPairs<N>.at;
@@ -114,7 +115,7 @@ inline V repeat_pair(V pairs) {
   return shuffle32<I, I, I, I>(pairs);
 }
 
-// Second pass: 4 * Q columns hold something.
+// The second pass, for blocks of which the first 4 * Q columns hold something.
 template <class S, unsigned N, unsigned Q>
 void transform_rows(S* dst, ptrdiff_t stride, const int16_t* half_done, unsigned bit_depth) {
   constexpr auto& pairs = kDctPairs<N>.at;

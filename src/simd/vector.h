@@ -32,7 +32,7 @@ constexpr bool kHasAvx2 = true;
 constexpr bool kHasAvx2 = false;
 #endif
 
-// Of the level's widest vectors.
+// The size of the level's widest vectors.
 constexpr int kLanes = kHasAvx2 ? 2 : 1;
 constexpr int kVectorBytes = 16 * kLanes;
 
@@ -109,7 +109,7 @@ inline V splat_pair(int first, int second) {
   }
 }
 
-// What the intrinsics take.
+// The vector as the type that intrinsics take.
 template <class V>
 inline auto raw(V v) {
   return as<std::conditional_t<vector_of<V, float>, float, long long>>(v);
@@ -176,7 +176,7 @@ inline V operator>>(V v, shift_count_t bits) {
   KQ_RETURN(V, sra_epi32, raw(v), bits.count);
 }
 
-// Of floats: b where either is not a number.
+// Of floats, min and max give b where either is not a number.
 KQ_BINARY(min, uint8_t, min_epu8)
 KQ_BINARY(max, uint8_t, max_epu8)
 KQ_BINARY(min, int16_t, min_epi16)
@@ -261,7 +261,8 @@ inline auto multiply_add(V a, V b) {
   using Sums = like_t<int32_t, V>;
   KQ_RETURN(Sums, madd_epi16, raw(a), raw(b));
 }
-// The same of unsigned and signed bytes, saturated. One instruction from SSSE3 on.
+// a[2i] * b[2i] + a[2i + 1] * b[2i + 1] of unsigned and signed bytes, saturated. One instruction
+// from SSSE3 on.
 template <vector_of<uint8_t> V>
 inline auto multiply_add(V a, like_t<int8_t, V> b) {
   using Sums = like_t<int16_t, V>;
@@ -314,8 +315,8 @@ inline V select(Mask mask, V a, V b) {
 
 // ---- Moves within each lane ---------------------------------------------------------------------
 
-// Units of a and b in turns, from the lower or the upper half of each lane. A unit has so many
-// bytes; by default it is an element.
+// Units of a and b in turns, from the lower or the upper half of each lane. A unit has `Bytes`
+// bytes, or by default the size of an element.
 template <int Bytes = 0, class V>
 inline V interleave_low(V a, V b) {
   constexpr int kUnit = Bytes ? Bytes : sizeof(element_t<V>);
@@ -345,8 +346,8 @@ inline like_t<T, V> unpack_high(V v) {
   return as<T>(interleave_high(v, V{}));
 }
 
-// The reverse: each lane has the elements of a, then those of b, taken as signed and saturated to
-// elements T of half the size.
+// The reverse of unpacking: each lane has the elements of a, then those of b, taken as signed and
+// saturated to elements T of half the size.
 template <class T, class V>
 inline like_t<T, V> pack(V a, V b) {
   static_assert(2 * sizeof(T) == sizeof(element_t<V>));
@@ -419,7 +420,7 @@ inline V blend_even_odd(V a, V b) {
 
 // ---- Moves across lanes -------------------------------------------------------------------------
 
-// A vector of one lane has that as its second one too.
+// Lane 0 or 1 of a vector. If it has only one, that stands for both.
 template <class V>
 inline lane_t<V> lane(V v, int index) {
   if constexpr (sizeof(V) == 16) {
@@ -429,7 +430,7 @@ inline lane_t<V> lane(V v, int index) {
                                 : _mm256_extracti128_si256(as<long long>(v), 1));
   }
 }
-// A vector of one lane has no use for `high`.
+// A vector of these lanes. If it has only one, `high` is of no use.
 template <class V>
 inline V from_lanes(lane_t<V> low, [[maybe_unused]] lane_t<V> high) {
   if constexpr (sizeof(V) == 16) {
@@ -557,8 +558,8 @@ inline V load_widened(const T* from) {
     return unpack_low<element_t<V>>(load_widened<u16x8, Count>(from));
   }
 }
-// The first Count elements, all by default, in memory order. Where T is narrower than they are,
-// they are saturated as by pack.
+// Stores the first Count elements, all by default, in memory order. Where T is narrower than they
+// are, they are saturated as by pack.
 template <int Count = 0, class T, class V>
 inline void store_narrowed(T* to, V v) {
   constexpr int kCount = Count ? Count : kElements<V>;

@@ -20,7 +20,8 @@ inline conv_colour_t colour_with_weights(float kr, float kb) {
   return colour;
 }
 
-// What validation lets pass and yet gives factors that are 0, tiny, huge or no numbers.
+// Colours that validation lets pass, and that yet give factors that are 0, tiny, huge or no
+// numbers.
 inline std::vector<conv_colour_t> wild_colours() {
   std::vector<conv_colour_t> colours = {
       colour_with_weights(0.5f, 0.5f), colour_with_weights(0.5f, 0.49999f),

@@ -36,9 +36,9 @@ inline conv_image_kind_t kind(conv_format_id format, uint32_t width, uint32_t he
 
 enum class Rows {
   padded,        // guard bytes around them, and an odd number of bytes from one to the next
-  upwards,       // the same, from the bottom up
+  upwards,       // as padded, but from the bottom up
   after_fence,   // each right behind an unreadable page
-  before_fence,  // each right before one
+  before_fence,  // each right before an unreadable page
 };
 
 class TestImage : public conv_image_desc_t {
@@ -63,7 +63,7 @@ class TestImage : public conv_image_desc_t {
     }
   }
 
-  // The same for images of the same kind.
+  // Fills the image with random samples, which are the same for all images of its kind.
   TestImage& randomise() {
     std::minstd_rand random;
     for_each_line([&](unsigned plane, uint8_t* line, size_t size) {
@@ -74,7 +74,7 @@ class TestImage : public conv_image_desc_t {
     return *this;
   }
 
-  // Of planar formats: a plane's samples row after row, repeated as often as it takes.
+  // Sets a plane of a planar format, row after row. The samples are repeated as often as it takes.
   TestImage& set(unsigned wanted, const Samples& samples) {
     size_t next = 0;
     const bool words = stored_info(wanted).depth > 8;
@@ -145,7 +145,7 @@ inline conv_options_t on_threads(int32_t count, conv_options_t options = {}) {
   return options;
 }
 
-// With a converter that has seen nothing else.
+// Converts with a converter that has seen nothing else.
 inline conv_result convert(const conv_image_desc_t& destination, const conv_image_desc_t& source,
                            const conv_options_t& options = on_threads(1)) {
   return image_converter_t(test_allocator()).converter_convert(destination, source, options);

@@ -33,7 +33,7 @@ inline std::vector<conv_tiers_t> vector_tiers() {
 
 using line_sizes_t = std::array<size_t, 4>;  // in bytes; 0 where there is no line
 
-// So many lines with a sample for each count.
+// Sizes for `lines` lines with one sample for each count.
 inline auto same_lines(unsigned lines, size_t sample_bytes) {
   return [=](uint32_t count) {
     line_sizes_t sizes{};
@@ -52,7 +52,7 @@ struct twins_t {
 
 class TwinBench {
  public:
-  // At all short counts, and around the lengths of the longer steps.
+  // Compares the twins at all short counts, and around the lengths of the longer steps.
   testing::AssertionResult agree(const twins_t& twins) {
     for (uint32_t count = 1; count <= 70; ++count) {
       if (auto result = agree(twins, count); !result) return result;
@@ -101,7 +101,7 @@ class TwinBench {
   enum place_t { after_guard, before_guard, odd_address };
   static constexpr size_t kMargin = 65;
 
-  // Any samples, or only extreme ones.
+  // Fills a line with any samples, or only with extreme ones.
   const uint8_t* fill(uint8_t* line, size_t bytes, unsigned bits) {
     using limits = std::numeric_limits<float>;
     constexpr float kFloats[] = {0,

@@ -82,7 +82,7 @@ class scene {
     });
   }
 
-  // What the standard makes of it.
+  // The sample that the standard gives for this motion, at a position of the plane.
   int expected(const pu_motion_t& motion, unsigned plane, int x, int y, bool weighted) const {
     const bool used[2] = {motion.ref_idx[0] >= 0, motion.ref_idx[1] >= 0};
     int values[2] = {};

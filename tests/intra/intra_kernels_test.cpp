@@ -19,7 +19,7 @@ struct neighbours_t {
   int left[64] = {};
 };
 
-// 8.4.4.2.3
+// The standard's smoothing of the neighbours, for the modes and sizes that have it.
 neighbours_t filter_neighbours(neighbours_t p, int mode, int nTbS, int bit_depth, bool strong) {
   const int distance = std::min(std::abs(mode - 26), std::abs(mode - 10));
   const int threshold = nTbS == 8 ? 7 : nTbS == 16 ? 1 : 0;
@@ -46,7 +46,7 @@ neighbours_t filter_neighbours(neighbours_t p, int mode, int nTbS, int bit_depth
   return f;
 }
 
-// 8.4.4.2.4 to 8.4.4.2.6; the result is indexed by y * nTbS + x.
+// The standard's prediction in any mode. The result is indexed by y * nTbS + x.
 std::vector<int> predict(neighbours_t p, int mode, int nTbS, int bit_depth, bool luma) {
   static const int angles[33] = {32, 26,  21,  17,  13,  9,   5,   2,   0,   -2,  -5,
                                  -9, -13, -17, -21, -26, -32, -26, -21, -17, -13, -9,

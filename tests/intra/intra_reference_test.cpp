@@ -14,7 +14,7 @@ unsigned z_scan(unsigned x, unsigned y) {
   return x == 0 && y == 0 ? 0 : 4 * z_scan(x / 2, y / 2) + 2 * (y % 2) + x % 2;
 }
 
-// 6.4.1, for luma locations.
+// Whether a block at the current location may use the neighbouring one, in luma samples.
 bool is_available(const CtuContext& ctu, int xCurr, int yCurr, int xNbY, int yNbY) {
   const sps_t& sps = ctu.sps;
   if (xNbY < 0 || yNbY < 0 || xNbY >= sps.pic_width_in_luma_samples ||
@@ -34,8 +34,8 @@ bool is_available(const CtuContext& ctu, int xCurr, int yCurr, int xNbY, int yNb
                                                  : kCtbAboveRight);
 }
 
-// 8.4.4.2.2: the samples in the order of their substitution, from the lowest on the left to the
-// last above.
+// The references after the standard's substitution of missing ones, in its order: from the lowest
+// on the left to the last above.
 template <class S>
 std::vector<int> substitute(const CtuContext& ctu, unsigned plane, int x0, int y0, int nTbS) {
   const int scale = plane ? 2 : 1;

@@ -45,7 +45,7 @@ class ReconKernels : public KernelTest {
     }
   }
 
-  // An area of the block gets coefficients: many or few, small or extreme.
+  // A block with coefficients in its first columns and rows: many or few, small or extreme.
   std::vector<int> random_block(unsigned size, unsigned columns, unsigned rows) {
     const unsigned density = random_() % 4, magnitude = random_() % 4;
     std::vector<int> block(size * size);

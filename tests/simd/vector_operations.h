@@ -15,7 +15,7 @@ struct vector_operation_t {
   vector_loop_fn narrow, wide;  // in vectors of one lane, and in the level's widest
 };
 
-// The same rows in the same order, up to one without a name.
+// The table at each level: the same rows in the same order, up to one without a name.
 extern const vector_operation_t *const kOperationsSse2, *const kOperationsSsse3,
                                                             *const kOperationsAvx2;
 

@@ -1,6 +1,7 @@
 #pragma once
-// The rows. Each lane of a result depends on the same lane of the operands only, so that the width
-// of the vectors doesn't show; what moves samples across lanes stands beside what brings them back.
+// The rows of the table. Each lane of a result depends on the same lane of the operands only, so
+// that the width of the vectors doesn't show; what moves samples across lanes stands beside what
+// brings them back.
 
 #include "simd/vector.h"
 #include "simd/vector_operations.h"
@@ -37,7 +38,7 @@ V by_memory(V v) {
   return load_widened<V>(elements);
 }
 
-// So many bytes of each lane, stored over a's and loaded again.
+// The first `Bytes` bytes of each lane of b, stored over a's and loaded again.
 template <int Bytes, class V>
 V parts(V a, V b) {
   uint8_t lanes[32];

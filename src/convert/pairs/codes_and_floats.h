@@ -8,11 +8,12 @@
 namespace dec_hevc_core {
 namespace {
 
-// What planes of bytes and words hold.
+// A pixel as planes of bytes and words hold it.
 template <class Lanes>
 using codes_t = std::array<typename Lanes::ints, 3>;
 
-// In planes of floats, and where nothing else is said: from 0 to 1, and chroma from -0.5 to 0.5.
+// A pixel in floating point. Where nothing else is said, components go from 0 to 1, and chroma from
+// -0.5 to 0.5.
 template <class Lanes>
 using floats_t = std::array<typename Lanes::floats, 3>;
 
@@ -21,7 +22,7 @@ typename Lanes::ints nearest(typename Lanes::floats value, int32_t low, int32_t 
   return Lanes::round(Lanes::clamp(value, low, high));
 }
 
-// The codes from 0 to `top`. A pixel that has codes already keeps them.
+// Turns floats into codes from 0 to `top`. A pixel that has codes already keeps them.
 template <class Lanes>
 codes_t<Lanes> quantised(const floats_t<Lanes>& pixel, int32_t top) {
   return each_component(pixel, [&](typename Lanes::floats c) {
@@ -33,19 +34,20 @@ codes_t<Lanes> quantised(const codes_t<Lanes>& pixel, int32_t) {
   return pixel;
 }
 
-// Still on the scale of the codes.
+// Codes as floats, still on the scale of the codes.
 template <class Lanes>
 floats_t<Lanes> as_floats(const codes_t<Lanes>& pixel) {
   return each_component(pixel, Lanes::to_float);
 }
 
-// Of bytes. The first gives the same in all lanes. The second is quicker: vectors multiply, and the
-// last bit may differ from that of the quotient.
+// Bytes to floats from 0 to 1, with the same result in all lanes.
 template <class Lanes>
 floats_t<Lanes> divided_by_255(const codes_t<Lanes>& pixel) {
   return each_component(as_floats<Lanes>(pixel),
                         [](typename Lanes::floats c) { return c / 255.0f; });
 }
+// Bytes to floats from 0 to 1, quickly: vectors multiply, and the last bit may differ from that of
+// the quotient.
 template <class Lanes>
 floats_t<Lanes> scaled_by_255th(const codes_t<Lanes>& pixel) {
   if (Lanes::kGeneric) return divided_by_255<Lanes>(pixel);

@@ -9,7 +9,8 @@
 namespace dec_hevc_core {
 namespace {
 
-// Brings the step down to the form with a rounding of a half. Not all scales and roundings have it.
+// Brings the step down to 8 bits into the form of joined_rgb_params_t, which rounds by a half.
+// False if it has no such form.
 bool take_depth(joined_rgb_params_t& params, const conv_depth_params_t& depth) {
   const int scale = depth.scale << (16 - depth.shift);
   const int rounding = (depth.rounding << (16 - depth.shift)) - 0x8000;

@@ -17,8 +17,9 @@ struct joined_rgb_params_t {
   uint8_t low, high;
 };
 
-// The kernel that takes the place of these stages for so many pixels, and its params. Null if there
-// is none, or if it would give other results. Its chroma must lie within its depth.
+// Gives the kernel that takes the place of these three stages for lines of `count` pixels, and
+// fills in its params. Null if there is none, or if it would give other results. Chroma must lie
+// within its depth.
 conv_kernel_fn join_rgb(joined_rgb_params_t& params, const conv_pair_params_t& colour,
                         const conv_depth_params_t& depth, const conv_pair_params_t& packing,
                         uint32_t count, conv_tiers_t tiers);

@@ -20,7 +20,7 @@ struct field_t {
   uint32_t value = 0;  // of a constant, cut to its bits
   uint8_t bits = 0;    // 0 for a whole word
 
-  // What the layout works out.
+  // The constructor of layout_t works out the rest.
   uint8_t word = 0, shift = 0;
   uint8_t dropped = 0;        // low bits of the sample for which there is no room
   uint8_t index = 0;          // among the group's samples of that plane

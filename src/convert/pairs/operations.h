@@ -17,8 +17,9 @@ struct operation_t {
   sample_type in;
   conv_family to;
   sample_type out;
-  // By conv_math. What a line has beyond a multiple of so many pixels is rounded in the generic way
-  // (conv_rounding). 0 where floating point serves for both.
+  // The pixels of a granule, by conv_math. Those that a line has beyond its last whole granule are
+  // rounded in the generic way (see conv_rounding). 0 for fixed point: floating point serves for
+  // both.
   std::array<uint8_t, 2> granule_pixels;
 
   constexpr conv_math math_for(conv_math wanted) const {

@@ -26,7 +26,8 @@ struct conv_yuv_yuv_params_t {
   std::array<float, 3> range{}, offset{};
 };
 
-// Between RGB and XYZ: from a code to linear light, and behind the matrix from light to a code.
+// Tables for the way between RGB and XYZ: from a code to linear light, and behind the matrix from
+// light to a code.
 template <class Entry>
 struct conv_curves_t {
   const Entry* decode = nullptr;
@@ -35,7 +36,7 @@ struct conv_curves_t {
 
 struct pair_factors_t {
   int32_t top = 0;          // the highest code of the pair's depth
-  int32_t chroma_zero = 0;  // half of the codes
+  int32_t chroma_zero = 0;  // the code of chroma without colour
   conv_yuv_rgb_params_t yuv_rgb;
   conv_rgb_yuv_params_t rgb_yuv;
   conv_yuv_yuv_params_t yuv_yuv;
@@ -61,7 +62,7 @@ constexpr float kXyzToRgb[3][3] = {{3.2404542f, -1.5371385f, -0.4985314f},
 // the point that keep its sum below 2^15, and is then brought to those of the light.
 constexpr int kFixedRowBits[3] = {15, 14, 14};
 constexpr int kFixedLightBits = 15;
-// On the way to RGB all rows have the most that the largest element allows.
+// On the way to RGB, all rows have as many bits behind the point as the largest element allows.
 constexpr int kFixedInverseBits = 14;
 
 }  // namespace dec_hevc_core

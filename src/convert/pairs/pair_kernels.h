@@ -17,12 +17,12 @@ namespace dec_hevc_core {
 // format it leaves plane 0 alone.
 conv_kernel_fn select_pair_kernel(conv_tiers_t tiers);
 
-// The steps' numbers.
+// Each step has a number. `layout` is an index of kLayouts.
 constexpr unsigned load_step(unsigned layout) { return layout; }
 constexpr unsigned store_step(unsigned layout) { return kLayouts.size() + layout; }
 // Bytes of YUV to RGB in fixed point and the store in one go, where speed asks for it.
 constexpr unsigned rgb_store_step(unsigned layout) { return 2 * kLayouts.size() + layout; }
-// The same for deeper YUV, with the way down to bytes (joined_rgb.h). Only vector levels have it.
+// Deeper YUV to packed bytes of RGB in one go (joined_rgb.h). Only vector levels have it.
 constexpr unsigned joined_rgb_step(unsigned layout) { return 3 * kLayouts.size() + layout; }
 constexpr unsigned operation_step(unsigned operation, conv_math math) {
   return 4 * kLayouts.size() + 2 * operation + static_cast<unsigned>(math);
@@ -41,10 +41,11 @@ struct pair_steps_t {
 
 extern const pair_steps_t kPlainSteps, kSse2Steps, kAvx2Steps;
 
-// The kernel of a step for so many pixels, from this level or a narrower one; null if none has it.
+// The kernel of a step for `count` pixels, from this level or a narrower one; null if none has it.
 conv_kernel_fn find_step_kernel(const pair_steps_t* level, unsigned step, uint32_t count);
 
-// That kernel: `steps` for all pixels that fill granules, the plain ones for the rest.
+// Converts a line as the params say: with `steps` for all pixels that fill granules, with the plain
+// steps for the rest.
 void run_pair(const pair_steps_t& steps, uint8_t* const* dst, const uint8_t* const* src,
               uint32_t count, const void* params);
 

@@ -76,7 +76,7 @@ constexpr pair_steps_t::step_t vector_operation() {
 constexpr pair_steps_t vector_steps(const pair_steps_t& narrower) {
   pair_steps_t level{.narrower = &narrower};
   for_each_index<kLayouts.size()>([&](auto i) {
-    if constexpr (!kLayouts[i].is_gray()) add_vector_layout<i>(level);  // that is a copy
+    if constexpr (!kLayouts[i].is_gray()) add_vector_layout<i>(level);  // gray is only copied
   });
   for_each_operation([&](auto i, auto math) {
     level.steps[operation_step(i, math)] = vector_operation<i, math>();

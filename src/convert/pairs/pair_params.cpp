@@ -5,7 +5,7 @@
 namespace dec_hevc_core {
 namespace {
 
-// Of the matrix, the elements that differ from 0 and 1 when the primaries stay the same.
+// Takes the elements of the matrix that differ from 0 and 1 when the primaries stay the same.
 conv_yuv_rgb_params_t conv_yuv_rgb_params(const conv_pair_setup_t& setup) {
   const conv_matrix3_t matrix = conv_yuv_rgb_matrix(setup.source, setup.destination);
   conv_yuv_rgb_params_t p = {{matrix[0][2]}, {matrix[1][1]}, {matrix[1][2]}, {matrix[2][1]}};

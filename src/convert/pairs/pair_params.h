@@ -12,11 +12,11 @@ namespace dec_hevc_core {
 
 struct conv_pair_setup_t {
   conv_format_info_t in, out;
-  // Of the whole conversion's images, with their defaults filled in.
+  // The colours of the whole conversion's images, with their defaults filled in.
   conv_colour_t source, destination;
   conv_math math = conv_math::fixed;
   bool gamma22 = false;  // in place of the sRGB curve, on the way to and from XYZ
-  float luminance = 48;  // of white there
+  float luminance = 48;  // of white in XYZ
 };
 
 // Never changes once it is made, and so serves all bands at once.

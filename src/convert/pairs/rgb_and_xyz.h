@@ -23,8 +23,8 @@ floats_t<Lanes> change_primaries(const float (&matrix)[3][3], const floats_t<Lan
   });
 }
 
-// One row of that with `bits` behind the point. Each product is cut to 16 bits by itself, which
-// makes the shadows coarse.
+// One row of change_primaries in fixed point, with `bits` behind the point. Each product is cut to
+// 16 bits by itself, which makes the shadows coarse.
 template <class Lanes>
 typename Lanes::ints fixed_primary(const float (&row)[3], int bits, const codes_t<Lanes>& light) {
   const codes_t<Lanes> terms = by_component([&](unsigned c) {
@@ -35,7 +35,7 @@ typename Lanes::ints fixed_primary(const float (&row)[3], int bits, const codes_
   return terms[0] + terms[1] + terms[2];
 }
 
-// The second tables reach as far as white does, whose Z is above 1, so their indexes need no limit.
+// Indexes of the second table need no limit: it reaches as far as white does, whose Z is above 1.
 template <class Lanes, conv_math kMath>
 codes_t<Lanes> xyz_from_rgb(const codes_t<Lanes>& rgb, const pair_factors_t& p) {
   if constexpr (kMath == conv_math::fixed) {
@@ -52,8 +52,8 @@ codes_t<Lanes> xyz_from_rgb(const codes_t<Lanes>& rgb, const pair_factors_t& p) 
   }
 }
 
-// On the scale of the second table (transfer_tables.cpp). In floating point that is 0 to 1 when YUV
-// or floats are to be written, else it is that of the codes.
+// RGB in floating point, on the scale of the second table (transfer_tables.cpp). If the conversion
+// is in floating point and writes YUV or floats, that is 0 to 1, else that of the codes.
 template <class Lanes>
 floats_t<Lanes> float_rgb_from_xyz(const codes_t<Lanes>& xyz, const pair_factors_t& p) {
   const auto light = change_primaries<Lanes>(kXyzToRgb, look_up<Lanes>(p.curves.decode, xyz));

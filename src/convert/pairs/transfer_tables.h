@@ -13,7 +13,7 @@ namespace dec_hevc_core {
 struct conv_pair_setup_t;
 
 struct conv_transfer_tables_t {
-  // Makes those that the pair reads with this math.
+  // Makes the tables that the pair reads with this math.
   conv_transfer_tables_t(const CExtAllacator& allocator, const conv_pair_setup_t& setup,
                          conv_math math);
 

@@ -14,7 +14,7 @@ class vector_layout {
   using word_t = unsigned_of<kLayout.word_bytes>;
   using words_v = simd::vec<word_t>;
   static constexpr size_t kGroups = simd::kElements<samples_v>;
-  // A vector of samples makes so many of words.
+  // How many vectors of words one vector of samples makes.
   static constexpr size_t kParts = kLayout.word_bytes / kLayout.sample_bytes();
 
  public:
@@ -56,7 +56,7 @@ class vector_layout {
     });
   }
 
-  // groups_at(first) makes the groups from there on.
+  // Packs and stores groups. groups_at(first) gives those from `first` on.
   template <class Source>
   [[gnu::flatten]] static void store_groups(uint8_t* const* dst, uint32_t count, Source groups_at) {
     uint8_t* const line = dst[kLayout.plane()];
@@ -66,7 +66,7 @@ class vector_layout {
   }
 
  private:
-  // Of 4:2:2 as it is mostly packed, every other word is luma, which stays in its order.
+  // In 4:2:2 as it is mostly packed, every other word is luma, which stays in its order.
   static constexpr bool kAlternates =
       kLayout.pixels == 2 && kLayout.words == 4 && kLayout.field_count == 4;
 
@@ -85,7 +85,8 @@ class vector_layout {
     });
   }
 
-  // Tells each plane's samples in a group, and where those of this group begin.
+  // Calls `function` for each plane that the layout has, with its number of samples in a group, and
+  // with the byte at which those of this group begin.
   template <class Function>
   static void for_each_plane(size_t group, Function function) {
     for_each_index<3>([&](auto plane) {

@@ -43,8 +43,8 @@ void store_run(uint8_t* to, const std::array<V, N>& run) {
   });
 }
 
-// The rest speaks of one lane. Zipping is done as with a pack of cards, by riffling it or undoing
-// that a few times. Three vectors of four elements are zipped by undoing two riffles:
+// What follows is told for one lane. Zipping is done as with a pack of cards, by riffling it or
+// undoing that a few times. Three vectors of four elements are zipped by undoing two riffles:
 //
 //   a0 a1 a2 a3  b0 b1 b2 b3  c0 c1 c2 c3
 //   a0 a2 b0 b2  c0 c2 a1 a3  b1 b3 c1 c3   the even elements, then the odd ones
@@ -95,7 +95,7 @@ std::array<V, N> unriffle(const std::array<V, N>& run) {
   return result;
 }
 
-// Three vectors of bytes, each byte straight to its place.
+// Zips three vectors of bytes by moving each byte straight to its place.
 template <class V>
 std::array<V, 3> zip_by_shuffles(const std::array<V, 3>& parts) {
   std::array<V, 3> result{};
@@ -113,14 +113,14 @@ std::array<V, 3> zip_by_shuffles(const std::array<V, 3>& parts) {
   return result;
 }
 
-// Doubles or halves the distances with each step, until they have changed by the factor.
+// Repeats a step that doubles or halves distances, until they have changed by the factor.
 template <size_t kFactor, class Run, class Step>
 Run scale_distances(Run run, Step step) {
   for_each_index<std::countr_zero(kFactor)>([&](auto) { run = step(run); });
   return run;
 }
 
-// An element of each vector in turns.
+// Takes an element of each vector in turns.
 template <class V, size_t N>
 std::array<V, N> zip(const std::array<V, N>& parts) {
   if constexpr (std::has_single_bit(N)) {
@@ -132,8 +132,8 @@ std::array<V, N> zip(const std::array<V, N>& parts) {
   }
 }
 
-// The reverse. Four vectors could do with two unriffles, but riffles take fewer instructions.
-// Packed RGB, which is read seldom, has no quicker way here.
+// The reverse of zip. Four vectors could do with two unriffles, but riffles take fewer
+// instructions. Packed RGB, which is read seldom, has no quicker way here.
 template <class V, size_t N>
 std::array<V, N> unzip(const std::array<V, N>& run) {
   if constexpr (N <= 2) {

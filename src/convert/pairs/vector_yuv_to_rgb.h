@@ -33,8 +33,9 @@ class yuv_bytes_to_rgb {
  private:
   using i16v = simd::i16v;
 
-  // Chroma comes in the high bytes, so its products have 8 - `left` bits more than the terms. Where
-  // a term is alone in its sum, they go with the rounding.
+  // Converts half of the pixels, in 16 bits. Chroma comes in the high bytes, so its products have
+  // more bits than the terms, by 8 - `left`. Where a term is alone in its sum, these bits go with
+  // the rounding.
   std::array<i16v, 3> half(i16v y, vector_t v, vector_t u) const {
     const auto product = [](vector_t chroma, const conv_factor_t& f) {
       return simd::multiply_high(i16v(chroma), simd::splat<i16v>(f.coefficient));
@@ -54,8 +55,9 @@ class yuv_bytes_to_rgb {
   conv_yuv_rgb_params_t f_;
 };
 
-// A coefficient is a float's 24 bits with zeros behind them, which the term's shift can mostly take
-// off without a loss. What is left is high * 2^16 + low, and the term d * high + (d * low >> 16).
+// Deeper YUV, with products of 16-bit words. A coefficient is a float's 24 bits with zeros behind
+// them, which the term's shift can mostly take off without a loss. What is left is high * 2^16 +
+// low, and the term d * high + (d * low >> 16).
 class yuv_words_to_rgb {
  public:
   using vector_t = simd::u16v;
@@ -84,7 +86,7 @@ class yuv_words_to_rgb {
     });
   }
 
-  // As unpack_low and unpack_high would make them.
+  // The 32-bit values of a vector of words, divided as by unpack_low and unpack_high.
   using halves_t = std::array<simd::i32v, 2>;
 
   // What chroma, counted from its zero, adds to luma in each component.
@@ -105,7 +107,8 @@ class yuv_words_to_rgb {
 
   static int32_t shortened(const conv_factor_t& f) { return f.coefficient >> (16 - f.left); }
 
-  // The rounding has room beside the lower product as long as `low` isn't the lowest word.
+  // One term of a sum, before its shift. The rounding has room beside the lower product as long as
+  // `low` isn't the lowest word.
   static halves_t term(simd::i16v d, const conv_factor_t& f, bool with_rounding) {
     using namespace simd;
     const i16v lower =
@@ -119,13 +122,13 @@ class yuv_words_to_rgb {
   int32_t zero_;
 };
 
-// Those words straight to bytes. As the chroma is within its depth, 16 bits hold all sums.
+// Deeper YUV straight to bytes of RGB. As the chroma is within its depth, 16 bits hold all sums.
 class yuv_words_to_rgb_bytes {
  public:
   explicit yuv_words_to_rgb_bytes(const joined_rgb_params_t& p)
       : p_(p), to_words_(p.factors), zero_(p.factors.chroma_zero) {}
 
-  // Of as many pixels as a vector has bytes, from x on.
+  // Converts as many pixels as a vector has bytes, from x on.
   std::array<simd::u8v, 3> operator()(const uint8_t* const* planes, size_t x) const {
     const auto first = words(planes, x), second = words(planes, x + simd::kElements<simd::u16v>);
     return by_component([&](unsigned c) {
@@ -157,7 +160,7 @@ class yuv_words_to_rgb_bytes {
   int32_t zero_;
 };
 
-// From planes to planes.
+// Converts a line, from planes to planes.
 template <class Conversion>
 [[gnu::flatten]] void yuv_to_rgb_planes(uint8_t* const* dst, const uint8_t* const* src,
                                         uint32_t count, const void* params) {

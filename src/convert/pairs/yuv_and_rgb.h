@@ -28,7 +28,7 @@ codes_t<Lanes> fixed_rgb(const codes_t<Lanes>& yuv, const pair_factors_t& p) {
                         [&](ints d) { return Lanes::clamp(yuv[0] + d, f.low, f.high); });
 }
 
-// Neither rounded nor limited, and on the scale of the YUV.
+// RGB in floating point: neither rounded nor limited, and on the scale of the YUV.
 template <class Lanes>
 floats_t<Lanes> float_rgb(const floats_t<Lanes>& yuv, const pair_factors_t& p) {
   const conv_yuv_rgb_params_t& f = p.yuv_rgb;
@@ -58,7 +58,8 @@ codes_t<Lanes> fixed_yuv(const codes_t<Lanes>& rgb, const pair_factors_t& p) {
           chroma(rgb[2], f.cb_scale)};
 }
 
-// Neither rounded nor limited, on the scale of the RGB, and with 0 as the zero of chroma.
+// YUV in floating point: neither rounded nor limited, on the scale of the RGB, and with 0 as the
+// zero of chroma.
 template <class Lanes>
 floats_t<Lanes> float_yuv(const floats_t<Lanes>& rgb, const pair_factors_t& p) {
   const conv_rgb_yuv_params_t& f = p.rgb_yuv;

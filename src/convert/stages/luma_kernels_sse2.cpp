@@ -27,7 +27,7 @@ void conv_sharpen(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
   const conv_kernel_fn plain = kLumaKernelsPlain.sharpen[sizeof(Sample) - 1];
   if (count < kWordRun + 2) return plain(dst, src, count, params);
 
-  // Of a line of two samples at each end, the outer one comes out right.
+  // The plain kernel makes the line's end samples, each as the outer one of a line of two.
   for (const size_t at : {size_t{0}, (count - 2) * sizeof(Sample)}) {
     uint8_t* const to = dst[0] + at;
     const uint8_t* const rows[] = {src[0] + at, src[1] + at, src[2] + at};

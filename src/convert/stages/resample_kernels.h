@@ -17,7 +17,8 @@ struct conv_scale_v_params_t {
 conv_kernel_fn select_scale_v_kernel(const conv_filter_t& filter, unsigned depth,
                                      conv_tiers_t tiers);
 
-// Makes rows 2i + 1 and 2i + 2 at once, with the filter as its params. Null unless that doubles.
+// A kernel that makes rows 2i + 1 and 2i + 2 at once, with the filter as its params. Null unless
+// the filter doubles.
 conv_kernel_fn select_scale_v_doubled_kernel(const conv_filter_t& filter, unsigned depth,
                                              conv_tiers_t tiers);
 
@@ -30,8 +31,8 @@ struct conv_shuffled_run_t {
   uint32_t x;                    // the first output
 };
 
-// Eight outputs that fetch their taps one by one. Those that lie outside the line have given their
-// weights to its end samples.
+// Eight outputs that fetch their taps one by one. Taps outside the line have given their weights to
+// its end samples.
 struct conv_gathered_run_t {
   int16_t weights[2][8][2];  // [first two taps or the others][output]
   uint32_t offsets[8];       // in bytes

@@ -105,9 +105,9 @@ class doubling_filter {
   typename tap_pairs<V>::weights_t first_, second_;
 };
 
-// The same in 16 bits, for samples of up to 10 and weights in 128ths, as chroma usually has. An
-// output is the sample next to it and a small change by all four. The two changes mirror each
-// other: they are half their sum, plus and minus half their difference.
+// A filter that doubles, in 16 bits: for samples of up to 10 bits and weights in 128ths, as chroma
+// usually has. An output is the sample next to it and a small change by all four. The two changes
+// mirror each other: they are half their sum, plus and minus half their difference.
 class short_doubling_filter {
  public:
   static bool can_take(const conv_filter_t& filter) {
@@ -142,7 +142,7 @@ class short_doubling_filter {
     return {changed(b, half_sum + half_difference), changed(c, half_sum - half_difference)};
   }
 
-  // Not if a host's own picture had samples beyond their depth.
+  // False if there were samples beyond their depth, as a host's own picture may have.
   bool was_exact() const { return !any(seen_ > kHighest); }
 
  private:
@@ -206,7 +206,7 @@ void conv_scale_v_doubled(uint8_t* const* dst, const uint8_t* const* src, uint32
   });
 }
 
-// In words, whatever the samples are.
+// Works in words, whatever the samples are.
 template <class Sample>
 void conv_scale_h_gathered(uint8_t* const* dst, const uint8_t* const* src, uint32_t,
                            const void* params) {

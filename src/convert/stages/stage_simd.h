@@ -27,8 +27,10 @@ inline void store_words(uint8_t* line, size_t x, u16v first, u16v second) {
   }
 }
 
+// The shortest stretch that fill_with_words can fill.
+constexpr size_t kWordRun = 2 * kElements<u16v>;
+
 // Fills begin..end of a line with words_at(x).
-constexpr size_t kWordRun = 2 * kElements<u16v>;  // the least that it does
 template <class Sample>
 inline void fill_with_words(uint8_t* line, size_t begin, size_t end, auto words_at) {
   in_steps<kWordRun>(end - begin, [&](size_t done) {

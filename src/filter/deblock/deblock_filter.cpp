@@ -5,7 +5,7 @@
 namespace hevc::decoder::Filter {
 namespace {
 
-// An edge of which some units leave a side alone.
+// Filters an edge unit by unit, because some of its units leave a side alone.
 template <class S>
 void filter_one_sided(S* q0, ptrdiff_t across, ptrdiff_t along, const edge_row_t& row,
                       unsigned plane, int first_unit, int units, int bit_depth) {
@@ -20,7 +20,7 @@ void filter_one_sided(S* q0, ptrdiff_t across, ptrdiff_t along, const edge_row_t
   }
 }
 
-// Plane 1 stands for both chroma planes.
+// Filters all edges of one direction in the area. Plane 1 stands for both chroma planes.
 template <class S, edge_direction D, unsigned kPlane>
 void filter_edges(const CtuContext& ctu, const edge_table_t& table, const rect_t& area) {
   constexpr bool kVertical = D == kEdgeVertical;

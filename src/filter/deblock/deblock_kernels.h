@@ -19,7 +19,7 @@ enum edge_sides : uint8_t { kSideP = 0x1, kSideQ = 0x2, kBothSides = 0x3 };
 
 // q0 is the first Q sample of the edge's first unit. Kernels may store any sample of the units
 // within 4 samples of the edge (chroma: 2), changed or not, and touch nothing else. The stride is
-// in samples. An edge has up to 17 units, and so many values of tC' can always be read.
+// in samples. An edge has up to 17 units, and 17 values of tC' can always be read.
 template <class S>
 struct deblock_kernels_t {
   using luma_fn = void (*)(S* q0, ptrdiff_t stride, const uint8_t* tc, const uint8_t* beta,
@@ -39,7 +39,7 @@ void init_deblock_kernels();
 void install_deblock_kernels_sse2();
 void install_deblock_kernels_avx2();
 
-// Single units, for those with an exempt side and for what a kernel's vectors don't fit. `across`
+// Filter a single unit: one with an exempt side, or one that a kernel's vectors don't fit. `across`
 // and `along` are the steps between samples of a line and between lines.
 template <class S>
 void deblock_luma_unit(S* q0, ptrdiff_t across, ptrdiff_t along, int tc, int beta, unsigned sides,

@@ -18,7 +18,7 @@ constexpr int kLumaUnits = kElements<i16v> / 4;  // in a vector
 i16v first_line(i16v v) { return repeat16<0>(v); }
 i16v last_line(i16v v) { return repeat16<3>(v); }
 
-// A byte for each unit, into the elements of its lines.
+// Copies the byte of each unit into the elements of its lines.
 i16v spread_units(uint32_t bytes) {
   if constexpr (kHasSsse3) {
     return i16v(shuffle_bytes(splat<u32v>(bytes), count_from<u16v>(0) >> 2 | 0x8000));
@@ -82,7 +82,7 @@ struct luma_t {
   return turned;
 }
 
-// The same for 8 x 8 bytes in four vectors, which begin with two rows interleaved byte by byte and
+// Transposes 8 x 8 bytes in four vectors, which begin with two rows interleaved byte by byte and
 // end with two columns, one behind the other.
 void transpose_pairs(u8v (&v)[4]) {
   const u8v first_low = interleave_low<2>(v[0], v[1]), first_high = interleave_high<2>(v[0], v[1]);
@@ -252,7 +252,7 @@ template <class S, edge_direction D>
 
 constexpr int kChromaUnits = 4;
 
-// Count samples of each plane, from so far behind its q0.
+// Loads Count samples of each plane, from `offset` behind its q0.
 template <int Count, class S>
 vec<S> load_planes(S* const* q0, ptrdiff_t offset) {
   return load_lanes<vec<S>, Count * sizeof(S)>(q0[0] + offset, q0[kLanes - 1] + offset);

@@ -10,7 +10,7 @@
 namespace hevc::decoder::Filter {
 namespace {
 
-// By QP and offset, and for tC 2 more at strength 2.
+// The standard's tables, by QP and the slice's offset. At strength 2, the QP counts 2 more for tC.
 constexpr uint8_t beta_table[52] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,
                                     0,  0,  0,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15,
                                     16, 17, 18, 20, 22, 24, 26, 28, 30, 32, 34, 36, 38,
@@ -57,14 +57,14 @@ uint32_t border_mark(const CtuContext& ctu, const CtuFilterPattern& pattern, int
   return mark;
 }
 
-// The units of an edge_row_t, as bits.
+// The boundary strengths along an edge, as bits for the units of an edge_row_t.
 struct strengths_t {
   uint32_t weak;    // 1 at least
   uint32_t strong;  // 2
 };
 
-// Of an edge, by its place in the edge_table_t. The CTB before, along the edge, has the first two
-// units.
+// The strengths along an edge, which is given by its place in the edge_table_t. The CTB before,
+// along the edge, has the first two units.
 template <edge_direction D>
 strengths_t strengths_of(const CtuContext& ctu, const CtuFilterPattern& pattern, int edge,
                          bool with_ctb_before) {
@@ -100,7 +100,8 @@ struct unit_pairs_t {
 
 void set_pair(uint8_t* units, uint16_t values) { std::memcpy(units, &values, 2); }
 
-// All pairs, marked or not: a loop over the marked ones would cost a mispredicted branch each time.
+// Sets tC and beta of all pairs, marked or not: a loop over the marked ones would cost a
+// mispredicted branch each time.
 template <bool kChroma>
 void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
                     const unit_pairs_t pairs, const thresholds_t& thresholds) {
@@ -119,7 +120,7 @@ void set_thresholds(edge_row_t& row, strengths_t strengths, const int8_t* qp_y,
   }
 }
 
-// True when some side is exempt from filtering.
+// Notes which sides may change. True when some side is exempt from filtering.
 bool set_exemptions(edge_row_t& row, const cu_info_t* cu_info, const unit_pairs_t& pairs) {
   bool exempt = false;
   for (int pair = pairs.first; pair < pairs.end; ++pair) {
@@ -158,7 +159,7 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   }
 }
 
-// For the units with their Q side in one CTB, whose slice decides.
+// Decides for the units that have their Q side in one CTB, whose slice counts.
 template <edge_direction D>
 void edge_decisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern,
                                   const extent_t& extent, int ctb) {

@@ -7,9 +7,10 @@
 
 namespace hevc::decoder::Filter {
 
-// A bit for each of four pairs of units in a motion_line_t: they are predicted from other pictures,
-// or by vectors an integer sample or more apart. Which list names a picture doesn't matter. The
-// bits go along the edge: down a vertical one, where the units of a line count upwards.
+// A bit for each of four pairs of units in a motion_line_t, set where they are predicted from
+// different pictures, or by vectors an integer sample or more apart. Which list names a picture
+// doesn't matter. The bits go along the edge: down a vertical one, where the units of a line count
+// upwards.
 template <edge_direction D>
 unsigned deblock_motion_differs(const motion_quad_t& p, const motion_quad_t& q) {
   using namespace simd;

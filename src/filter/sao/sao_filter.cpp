@@ -20,7 +20,7 @@ uint32_t ctb_at(const sps_t& sps, int x, int y) {
   return (y >> sps.CtbLog2SizeY) * sps.PicWidthInCtbsY + (x >> sps.CtbLog2SizeY);
 }
 
-// Of the part of an area in one CTB, in luma samples.
+// The pattern of a part of an area that lies in one CTB, in luma samples.
 sao_pattern compute_sao_luma_pattern(const CtuContext& ctu, const rect_t& part) {
   // Where the picture goes on, in each axis; the part itself is in the middle.
   const unsigned right = part.right() < ctu.sps.pic_width_in_luma_samples;
@@ -40,7 +40,7 @@ sao_pattern compute_sao_luma_pattern(const CtuContext& ctu, const rect_t& part) 
   return static_cast<sao_pattern>(usable);
 }
 
-// Leaves a part of the region as deblocking has.
+// Gives a part of the region back the samples that deblocking has left.
 template <class S>
 void restore(const sao_region_t<S>& region, int x, int y, int width, int height) {
   S* to = region.to + y * region.to_stride + x;
@@ -104,7 +104,7 @@ template <class S>
 
 }  // namespace
 
-// The CTB that owns the samples decides, not the one being filtered.
+// Each sample follows the parameters of the CTB that it lies in, not of the one being filtered.
 template <class L, class C>
 void apply_sao(const CtuContext& ctu, const rect_t& area) {
   KQ_ASSERT(((area.x | area.y | area.width | area.height) & 7) == 0);

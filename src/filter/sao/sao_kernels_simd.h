@@ -10,7 +10,7 @@ namespace {
 
 using namespace simd;
 
-// Count samples as signed elements; bytes are 128 less than the samples.
+// Loads Count samples as signed elements. Those of bytes are 128 less than the samples.
 template <int Count>
 auto load_signed(const uint8_t* from) {
   return load<fitting_t<int8_t, Count>, Count>(from) ^ INT8_MIN;
@@ -30,7 +30,7 @@ auto load_bands(const uint16_t* from, int bit_depth) {
   return load_signed<Count>(from) >> (bit_depth - 5);
 }
 
-// The final samples from signed ones, and the table of offsets by class.
+// Adds to signed samples the offsets of their classes, and gives the final samples.
 template <class V, class Classes>
 V add_offsets(V samples, Classes classes, i8x16 table, int bit_depth) {
   const V offsets = shuffle_bytes(from_lanes<V>(lane_t<V>(table), lane_t<V>(table)), classes);
@@ -103,7 +103,7 @@ void filter_columns(const sao_region_t<S>& region, const Kernel filter) {
   }
 }
 
-// The widest vectors that fit. Rectangles are at least 4 samples wide.
+// Takes the widest vectors that fit. Rectangles are at least 4 samples wide.
 template <class S, class Kernel>
 void filter_rectangle(const sao_region_t<S>& region, const Kernel& filter) {
   const int bytes = region.width * static_cast<int>(sizeof(S));

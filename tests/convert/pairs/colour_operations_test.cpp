@@ -23,7 +23,8 @@ size_t sample_bytes(const conv_format_info_t& format) {
   return has_floats(format.format) ? 4 : format.sample_bytes();
 }
 
-// The layouts have a test of their own, and so may serve here.
+// Packs or unpacks lines with the layouts' own kernels: those have a test of their own, and so may
+// serve here.
 lines_t through_layout(const lines_t& lines, const conv_format_info_t& format, uint32_t width,
                        bool store) {
   const size_t plane = width * sample_bytes(format);
@@ -248,7 +249,7 @@ TEST(PairParameters, TablesTakeTheHostsMemoryAndGiveItBack) {
 
 // ---- The formulas -------------------------------------------------------------------------------
 
-// Between the samples of a format and RGB from 0 to 1.
+// The formulas in double precision, between the samples of a format and RGB from 0 to 1.
 struct model_t {
   const conv_pair_setup_t& setup;
   const double top = (1 << setup.out.depth) - 1, kr = setup.source.kr, kb = setup.source.kb;
@@ -297,7 +298,8 @@ struct model_t {
     return each_component(p, [&](double c) { return std::min(c, 1.) * unit(format); });
   }
 
-  // In codes. Each rounding on the way costs half a code, and tables have steps of their own.
+  // The error that is allowed, in codes. Each rounding on the way costs half a code, and tables
+  // have steps of their own.
   double tolerance() const {
     const bool fixed = setup.math == kFixed,
                tables = setup.in.family == xyz || setup.out.family == xyz;

@@ -60,7 +60,8 @@ TEST(PairList, MarksThePairsThatNeedFloatingPoint) {
   }
 }
 
-// The same bytes then mean the same samples, but for low bits that the less deep format lacks.
+// In such formats the same bytes mean the same samples, but for low bits that the less deep one
+// lacks.
 TEST(PairList, CopiesOnlyBetweenFormatsThatAreAlikeInMemory) {
   constexpr uint32_t kWidth = 4;
   line_t bytes(8 * kWidth);

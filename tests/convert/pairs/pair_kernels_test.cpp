@@ -17,7 +17,7 @@ void plain_twin(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
 
 class PairKernels : public testing::Test {
  protected:
-  // At one count only, if that is given.
+  // Compares a pair's vector kernels with its plain twin, at one count only if that is given.
   void expect_twins(const conv_pair_setup_t& setup, unsigned sample_bits, uint32_t count = 0) {
     const conv_pair_params_t params = pair_params(setup);
     const auto sizes_of = [](const conv_format_info_t& format) {

@@ -20,7 +20,7 @@ conv_matrix_params_t matrix_params(conv_format_id id, bool full_range, const con
   return conv_matrix_params_t({format, format.family, from, to});
 }
 
-// One of the eight pixels that a vector kernel takes at the least.
+// Converts nine equal pixels and gives the last of the first eight, which vectors take.
 template <class Sample>
 pixel_t convert_pixel(conv_kernel_fn kernel, const conv_matrix_params_t& params, pixel_t pixel) {
   std::array<std::array<Sample, 9>, 3> in, out;
@@ -83,7 +83,7 @@ TEST(ColourMatrixKernels, EqualTheirPlainTwins) {
       return line_sizes_t{bytes, bytes, bytes};
     };
     for (const conv_math math : {conv_math::fixed, conv_math::floating}) {
-      // In fixed point there is only one policy.
+      // In fixed point there is only one way of rounding.
       const conv_kernel_fn twin = math == conv_math::fixed
                                       ? select_matrix_kernel(format.depth, math, {})
                                       : kTwins[matrix_kernel_index(format.depth > 8, math)];

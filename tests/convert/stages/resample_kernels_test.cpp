@@ -99,7 +99,7 @@ TEST_P(ResampleKernels, AgreeOnPickingAveragingAndOddPositions) {
   }
 }
 
-// Their sums would not fit the vectors' elements.
+// With such weights, sums don't fit the vectors' elements.
 TEST_P(ResampleKernels, AgreeWithWeightsOfAGreatGain) {
   conv_filter_t filter = scaler(0, 1, 1, depth, false);
   const int16_t most = depth > 8 ? 16384 : 64;
