@@ -80,8 +80,10 @@ void conv_apply_borders(const conv_image_desc_t& image, const conv_options_t& op
     const uint32_t top = info.rows(plane, options.border_top);
     const uint32_t bottom = info.rows(plane, image.height - options.border_bottom);
     for (uint32_t y = 0; y < info.rows(plane, image.height); ++y) {
-      pattern.fill(image.row(plane, y), 0, y >= top && y < bottom ? left : right);
-      pattern.fill(image.row(plane, y), right, end);
+      uint8_t* const line = image.row(plane, y);
+      const bool crosses_picture = y >= top && y < bottom;
+      pattern.fill(line, 0, crosses_picture ? left : right);
+      pattern.fill(line, right, end);
     }
   }
 }

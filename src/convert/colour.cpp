@@ -16,7 +16,7 @@ std::array<float, 8> chromaticities_of(conv_primaries primaries) {
       return {0.63f, 0.34f, 0.31f, 0.595f, 0.155f, 0.07f, 0.3127f, 0.329f};
     case conv_primaries::bt2020:
       return {0.708f, 0.292f, 0.17f, 0.797f, 0.131f, 0.046f, 0.3127f, 0.329f};
-    default:
+    default:  // BT.709
       return {0.64f, 0.33f, 0.30f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.329f};
   }
 }
@@ -31,7 +31,7 @@ std::pair<float, float> weights_of(conv_matrix matrix) {
       return {0.2627f, 0.0593f};
     case conv_matrix::fcc:
       return {0.30f, 0.11f};
-    default:
+    default:  // BT.709
       return {0.2126f, 0.0722f};
   }
 }

@@ -93,8 +93,10 @@ class planner {
 
     scale();
     swap_line_pairs();
-    for (unsigned plane = 0; plane < 3 && filters_every_plane(); ++plane) {
-      if (!has_step(chroma_v, plane)) add(chroma_v, plane, now_);
+    if (filters_every_plane()) {
+      for (unsigned plane = 0; plane < 3; ++plane) {
+        if (!has_step(chroma_v, plane)) add(chroma_v, plane, now_);
+      }
     }
     if (now_.depth != to_.depth || now_.full_range != to_.full_range) change_levels();
     if (to_.interleaved()) convert_to(to_.format);

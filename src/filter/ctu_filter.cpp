@@ -21,11 +21,12 @@ class CtuFilter final : public BaseCtuFilter {
     const picture_c& picture = ctu.picture;
     const filter_areas finished = final_areas(ctu, boundary_pass);
     const bool sao = !picture.works_in_place();
-    for (const rect_t& area : finished) {
-      if (!sao) break;
-      prefetch<L>(picture, 0, area);
-      prefetch<C>(picture, 1, area);
-      prefetch<C>(picture, 2, area);
+    if (sao) {
+      for (const rect_t& area : finished) {
+        prefetch<L>(picture, 0, area);
+        prefetch<C>(picture, 1, area);
+        prefetch<C>(picture, 2, area);
+      }
     }
     if (picture.deblocking_on) {
       const CtuFilterPattern pattern = compute_ctu_filter_pattern(ctu);

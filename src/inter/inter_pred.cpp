@@ -56,10 +56,10 @@ mv_t coarsen_vector(const prediction_t& block, mv_t mv, const sps_t& sps,
   };
   mv = {clamped(mv.x, block.x, sps.pic_width_in_luma_samples),
         clamped(mv.y, block.y, sps.pic_height_in_luma_samples)};
-  const bool x = mv_precision_mode == KQ_MV_WHOLE;
-  const bool y = x || (mv_precision_mode == KQ_MV_ONE_FRACTION && (mv.x & kFraction));
-  return {static_cast<int16_t>(x ? mv.x & ~kFraction : mv.x),
-          static_cast<int16_t>(y ? mv.y & ~kFraction : mv.y)};
+  const bool drop_x = mv_precision_mode == KQ_MV_WHOLE;
+  const bool drop_y = drop_x || (mv_precision_mode == KQ_MV_ONE_FRACTION && (mv.x & kFraction));
+  return {static_cast<int16_t>(drop_x ? mv.x & ~kFraction : mv.x),
+          static_cast<int16_t>(drop_y ? mv.y & ~kFraction : mv.y)};
 }
 
 void wait_reference_ctu(const CtuContext& ctu, const prediction_t& block,

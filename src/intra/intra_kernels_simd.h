@@ -70,7 +70,8 @@ void smooth_side_strong(S* to, const S* from) {
   const V corner = splat<V>(from[-1]);
   const V rise = splat<V>(from[63] - from[-1]);
   for (int i = 0; i < 64; i += kElements<V>) {
-    // (i + 1) / 64 of the way; the last sample overflows here.
+    // Sample i lies (i + 1) / 64 of the way from the corner to the last sample. That one overflows
+    // here, and is set below.
     store_narrowed(to + i, corner + rounded_product(rise, count_from<V>(i + 1) << 9));
   }
   to[63] = from[63];

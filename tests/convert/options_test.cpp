@@ -187,7 +187,7 @@ TEST(Options, ChooseTheCurveAndTheLuminanceOfXyz) {
 }
 
 // BT.601's red (76, 85, 255) is BT.709's (54, 99, 255).
-TEST(Options, DifferentColoursGoThroughTheMatrixInBothSlots) {
+TEST(Options, DifferentColoursGoThroughTheMatrixInFixedAndFloatingPoint) {
   TestImage source(kind(I420, 2, 2)), destination(kind(I420, 2, 2));
   source.set(0, {76}).set(1, {255}).set(2, {85});
   source.colour.matrix = conv_matrix::bt601;

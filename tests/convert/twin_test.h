@@ -50,7 +50,7 @@ struct twins_t {
   const void* plain_params = nullptr;  // if the twins have their own
 };
 
-class TwinBench {
+class TwinRunner {
  public:
   // Compares the twins at all short counts, and around the lengths of the longer steps.
   testing::AssertionResult agree(const twins_t& twins) {

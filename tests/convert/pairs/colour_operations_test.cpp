@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "convert/lanes.h"
-#include "convert/pairs/pair_bench.h"
+#include "convert/pairs/pair_lines.h"
 #include "convert/twin_test.h"
 #include "support/counting_host.h"
 
@@ -77,7 +77,7 @@ struct known_t {
   conv_format_id from, to;
   int how;
   pixel_t in, out;
-  std::optional<pixel_t> by_vector_policy = {};  // where that differs
+  std::optional<pixel_t> from_vectors = {};  // where that differs
 };
 
 // With the luma weights 0.299 and 0.114. Of a line of 17 pixels, all but the last go through
@@ -90,7 +90,7 @@ void expect_known(std::initializer_list<known_t> cases) {
                                            colour_with_weights(0.299f, 0.114f));
       if (known.how & bright) setup.luminance = 100;
       for (const conv_tiers_t tiers : machine_tiers()) {
-        pixels_t expected(16, tiers.sse2 ? known.by_vector_policy.value_or(known.out) : known.out);
+        pixels_t expected(16, tiers.sse2 ? known.from_vectors.value_or(known.out) : known.out);
         expected.push_back(known.out);
         const pixels_t result = convert_pixels(setup, pixels_t(17, known.in), tiers);
         EXPECT_TRUE(result == expected)
@@ -342,7 +342,7 @@ void expect_formulas(const conv_pair_setup_t& setup) {
   }
 }
 
-TEST(ColourFormulas, HoldForAllPairsInBothSlots) {
+TEST(ColourFormulas, HoldForAllPairsInFixedAndFloatingPoint) {
   for (const conv_pair_t& pair : all_pairs()) {
     if (conv_format_info(pair.from).family == conv_format_info(pair.to).family) continue;
     for (const conv_math math : {kFixed, kFloating}) {

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "convert/pairs/pair_bench.h"
+#include "convert/pairs/pair_lines.h"
 
 namespace dec_hevc_core {
 namespace {

@@ -1,7 +1,7 @@
 // The vector kernels of all pairs against the plain ones that round as they do.
 
-#include "convert/pairs/pair_bench.h"
 #include "convert/pairs/pair_kernels_plain.h"
+#include "convert/pairs/pair_lines.h"
 #include "convert/twin_test.h"
 
 namespace dec_hevc_core {
@@ -33,7 +33,7 @@ class PairKernels : public testing::Test {
                              sizes_of(setup.in),
                              sizes_of(setup.out),
                              has_floats(setup.in.format) ? 32 : sample_bits};
-      EXPECT_TRUE(count ? bench_.agree(twins, count) : bench_.agree(twins))
+      EXPECT_TRUE(count ? runner_.agree(twins, count) : runner_.agree(twins))
           << describe(setup) << (tiers.avx2 ? ", AVX2" : ", SSE2");
     }
   }
@@ -42,7 +42,7 @@ class PairKernels : public testing::Test {
     return conv_format_info(pair.from).family != conv_format_info(pair.to).family;
   }
 
-  TwinBench bench_;
+  TwinRunner runner_;
 };
 
 TEST_F(PairKernels, EqualTheirPlainTwins) {

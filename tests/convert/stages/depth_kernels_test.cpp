@@ -10,15 +10,15 @@ using enum conv_format_id;
 
 TEST(DepthKernels, AgreeForAllDepthsAndRanges) {
   init_kernels();
-  TwinBench bench;
+  TwinRunner runner;
   const auto expect_agreement = [&](const conv_depth_params_t& params, unsigned in, unsigned out) {
     const size_t bytes = in > 8 ? 2 : 1;
     for (const conv_tiers_t tiers : vector_tiers()) {
       // Also with samples above their depth.
       for (const unsigned bits : {in, unsigned(8 * bytes)}) {
         ASSERT_TRUE(
-            bench.agree({select_depth_kernel(in, out, {}), select_depth_kernel(in, out, tiers),
-                         &params, same_lines(1, bytes), same_lines(1, out > 8 ? 2 : 1), bits}))
+            runner.agree({select_depth_kernel(in, out, {}), select_depth_kernel(in, out, tiers),
+                          &params, same_lines(1, bytes), same_lines(1, out > 8 ? 2 : 1), bits}))
             << in << " to " << out << " bits, scale " << params.scale;
       }
     }

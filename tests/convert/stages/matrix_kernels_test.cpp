@@ -75,7 +75,7 @@ TEST(ColourMatrixKernels, EqualTheirPlainTwins) {
   for (const conv_colour_t& wild : wild_colours()) {
     changes.insert(changes.end(), {{wild, kBt709}, {kBt709, wild}});
   }
-  TwinBench bench;
+  TwinRunner runner;
   for (const conv_format_id id : {I444, X410, X416, R24P, R48P}) {
     const conv_format_info_t format = conv_format_info(id);
     const auto sizes = [&](uint32_t count) {
@@ -91,8 +91,8 @@ TEST(ColourMatrixKernels, EqualTheirPlainTwins) {
         const auto params = matrix_params(id, i % 2, changes[i].first, changes[i].second);
         for (const conv_tiers_t tiers : vector_tiers()) {
           EXPECT_TRUE(
-              bench.agree({twin, select_matrix_kernel(format.depth, math, tiers), &params, sizes,
-                           sizes, i == 0 ? format.depth : 8 * format.sample_bytes()}))
+              runner.agree({twin, select_matrix_kernel(format.depth, math, tiers), &params, sizes,
+                            sizes, i == 0 ? format.depth : 8 * format.sample_bytes()}))
               << "format " << int(id) << ", math " << int(math) << ", change " << i;
         }
       }

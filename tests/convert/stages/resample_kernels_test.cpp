@@ -23,14 +23,14 @@ class ResampleKernels : public testing::TestWithParam<unsigned> {
   const size_t bytes = depth > 8 ? 2 : 1;
   const std::set<unsigned> sample_bits =
       depth > 8 ? std::set{depth, std::min(depth + 1, 16u), 16u} : std::set{8u};
-  TwinBench bench;
+  TwinRunner runner;
 
   void expect_columns_agree(const conv_filter_t& filter) {
     for (const conv_tiers_t tiers : vector_tiers()) {
       const auto agree = [&](conv_kernel_fn plain, conv_kernel_fn vector, const void* params,
                              unsigned rows) {
         for (const unsigned bits : sample_bits) {
-          ASSERT_TRUE(bench.agree(
+          ASSERT_TRUE(runner.agree(
               {plain, vector, params, same_lines(4, bytes), same_lines(rows, bytes), bits}));
         }
       };
@@ -52,7 +52,7 @@ class ResampleKernels : public testing::TestWithParam<unsigned> {
       const conv_scale_h_params_t params(filter, depth, in, out, tiers);
       const auto source = [&](uint32_t) { return line_sizes_t{in * bytes}; };
       for (const unsigned bits : sample_bits) {
-        ASSERT_TRUE(bench.agree(
+        ASSERT_TRUE(runner.agree(
             {plain.kernel, params.kernel, &params, source, same_lines(1, bytes), bits, &plain},
             out))
             << in << " to " << out << (tiers.avx2 ? ", AVX2" : ", SSE2");

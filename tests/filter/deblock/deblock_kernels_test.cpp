@@ -42,10 +42,10 @@ void DeblockKernels::check(int bit_depth) {
     const size_t size = static_cast<size_t>(height - 1) * stride + width;
     const auto before = random_.samples<S>(chroma ? 2 * size : size, bit_depth);
     uint8_t tc[24], tc_cr[24], beta[24];
-    const int level = random_.pick(0, 2);
+    const int rarity = random_.pick(0, 2);  // of units with something to filter
     for (int i = 0; i < 24; ++i) {
-      tc[i] = static_cast<uint8_t>(random_.pick(0, 2) >= level ? random_.pick(0, 24) : 0);
-      tc_cr[i] = static_cast<uint8_t>(random_.pick(0, 2) >= level ? random_.pick(0, 24) : 0);
+      tc[i] = static_cast<uint8_t>(random_.pick(0, 2) >= rarity ? random_.pick(0, 24) : 0);
+      tc_cr[i] = static_cast<uint8_t>(random_.pick(0, 2) >= rarity ? random_.pick(0, 24) : 0);
       beta[i] = static_cast<uint8_t>(random_.pick(0, 64));
     }
     S* const expected = plain_memory_.place(before, at_end);
