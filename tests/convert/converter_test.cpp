@@ -102,7 +102,7 @@ struct Call {
 TEST(Converter, RefusesAndWritesNothing) {
   const std::pair<const char*, std::function<void(Call&)>> kCases[] = {
       {"no format", [](Call& c) { c.to.format = none; }},
-      {"beyond the formats", [](Call& c) { c.from.format = conv_format_id{82}; }},
+      {"beyond the formats", [](Call& c) { c.from.format = conv_format_id{kFormatCount}; }},
       {"frames into fields", [](Call& c) { c.to.progressive = false; }},
       {"no width", [](Call& c) { c.to.width = 0; }},
       {"no height", [](Call& c) { c.from.height = 0; }},

@@ -153,6 +153,13 @@ const group_t kGroups[] = {
 };
 // clang-format on
 
+TEST(Layouts, EachHasAKnownGroup) {
+  for (const layout_t& layout : kLayouts) {
+    EXPECT_TRUE(std::ranges::count(kGroups, layout.format, &group_t::format))
+        << "format " << int(layout.format) << " has no row in kGroups";
+  }
+}
+
 TEST(Layouts, AKnownGroupIsWrittenAndRead) {
   for (const group_t& group : kGroups) {
     SCOPED_TRACE(describe(pair_setup(group.planar, group.format)));
