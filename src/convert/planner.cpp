@@ -48,7 +48,8 @@ class planner {
   // Whether colours need a step of their own. Between families, a pair changes them on its way.
   bool needs_matrix() const { return colours_differ_ && from_.family == to_.family; }
 
-  // From one interleaved format to another without the planar ones between them.
+  // Goes from one interleaved format to another without the planar ones between them. False if
+  // there is no such way.
   bool plan_shortcut() {
     if (!from_.interleaved() || !to_.interleaved() || changes_luma() || changes_size() ||
         filters_every_plane() || needs_matrix() || options_.plan_option ||

@@ -170,7 +170,7 @@ TEST(KnownPixels, HalvesGoToEvenInWholeGranulesAndUpAtTheEndOfTheLine) {
        {34952, 23352, 23555},
        {26844, 38552, 30912},
        {{26844, 38551, 30912}}},
-      // Nor is a division the same as a product with the inverse.
+      // A division isn't the same as a product with the inverse.
       {PXY8,
        Y32F,
        in_fixed | limited,

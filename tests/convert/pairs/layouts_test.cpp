@@ -40,7 +40,8 @@ TEST(PairList, LeadsEachFormatToItsPlanarKinAndBack) {
     EXPECT_TRUE(find_pair(format, planar)) << "format " << id;
     EXPECT_TRUE(find_pair(planar, format)) << "format " << id;
   }
-  // With a pair more or less, colours change elsewhere, and many results with them.
+  // A new format brings pairs of its own. With any other pair more or less, colours change
+  // elsewhere, and many results with them.
   EXPECT_EQ(all_pairs().size(), 260u);
   EXPECT_FALSE(find_pair(I420, BGRA));
 }
