@@ -134,9 +134,11 @@ bool find_sei_message(const sei_list_t& messages, uint32_t payload_type, sei_mes
 }
 
 uint32_t native_fourcc(uint8_t chroma_format_idc, uint8_t BitDepthY) {
-  const unsigned format = chroma_format_idc & 3;
-  if (BitDepthY <= 8) return KQ_FOURCC('I', '4', "2224"[format], "0024"[format]);
-  return KQ_FOURCC('X', "0024"[format], '0' + BitDepthY / 10, '0' + BitDepthY % 10);
+  // The names of 4:0:0, whose pictures have the planes of 4:2:0, 4:2:0, 4:2:2 and 4:4:4.
+  static constexpr char kSubsampling[4][2] = {{'2', '0'}, {'2', '0'}, {'2', '2'}, {'4', '4'}};
+  const auto& subsampling = kSubsampling[chroma_format_idc & 3];
+  if (BitDepthY <= 8) return KQ_FOURCC('I', '4', subsampling[0], subsampling[1]);
+  return KQ_FOURCC('X', subsampling[1], '0' + BitDepthY / 10, '0' + BitDepthY % 10);
 }
 
 void set_image_geometry(const picture_info_t& picture, image_buffer_t& image) {
