@@ -21,8 +21,8 @@ bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == KQ_FILTER_ON || (mode == KQ_FILTER_REFERENCES && !picture.info.non_reference);
 }
 
-// Nothing can be predicted from a picture that isn't decoded.
-bool check_reference_pictures(const Segments& segments) {
+// Whether all references are decoded: else the picture can't be.
+bool has_decoded_references(const Segments& segments) {
   for (unsigned i = 0; i < segments.count(); ++i) {
     const Segment& segment = segments[i];
     for (unsigned list = 0; list < 2; ++list) {
@@ -45,8 +45,10 @@ unsigned decoder_c::worker_count() const {
   return std::min(count && count != kAutomatic ? count : processors_.count(), kMost);
 }
 
-// Each picture lags a little behind those that it is predicted from, and the buffer takes them only
-// in order: it needs many more of them than threads to keep these busy.
+// How many pictures may be decoded at the same time. Each lags a little behind those that it is
+// predicted from, and the buffer takes them only in order: it takes many more of them than threads
+// to keep these busy. The engine's ring of jobs and the memory of the picture buffer follow from
+// this number, and so does how late a picture comes (24 with eight threads, as README.md says).
 unsigned decoder_c::pictures_at_once() const {
   const unsigned threads = worker_count();
   return several_pictures_at_once(settings_) ? threads + std::min(2 * threads, 16u) : 1;
@@ -109,7 +111,7 @@ void decoder_c::start_refused_picture() {
   if (predecessor) submit_picture(*predecessor);
 }
 
-// The access unit's picture can't be started. Whatever else came for it must not go to another.
+// The picture of the access unit in hand can't be started. Its messages must not go to another.
 void decoder_c::lose_picture() {
   run_.current_is_over = true;
   if (next_) next_->sei.clear();
@@ -128,8 +130,8 @@ bool decoder_c::starts_sequence() const {
   return is_irap(type) && (type != kNalCra || run_.next_is_first);
 }
 
-// Makes the prepared picture the current one and hands its predecessor to the engine.
-// The reader stands at the first slice data.
+// Makes the prepared picture the current one and hands its predecessor to the engine. The reader
+// stands at the first slice data.
 void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_reader_t& reader) {
   if (!next_) throw std::bad_alloc();
   picture_c& picture = *next_;
@@ -213,7 +215,7 @@ void decoder_c::finish_picture(const picture_c* successor) {
     picture.output_rule.takes_a_place =
         !picture.has_state(kPictureNotOutput) && !random_access_.is_dropped_rasl(picture);
     const bool wanted = is_wanted(picture);
-    const bool decoded = wanted && check_reference_pictures(picture.segments);
+    const bool decoded = wanted && has_decoded_references(picture.segments);
     if (wanted) random_access_.note_decoded(decoded);
     if (!decoded) picture.set_state(kPictureNotDecoded | kPictureNotOutput);
     random_access_.skips(picture) ? dpb_.mark_missing(picture) : dpb_.mark_reference(picture);
@@ -231,7 +233,8 @@ void decoder_c::finish_picture(const picture_c* successor) {
   rule.successor_outputs_prior = successor && successor->has_state(kPictureOutputsPrior);
 }
 
-// By itself, whatever has become of its references.
+// Whether the picture is to be decoded, as far as the host's settings and its own kind go. Its
+// references may still be missing.
 bool decoder_c::is_wanted(const picture_c& picture) const {
   if (!settings_.decoding_enabled || picture.has_state(kPictureNotDecoded)) return false;
   const slice_segment_header_t& first = picture.segments[0].header;
@@ -255,8 +258,8 @@ bool decoder_c::is_wanted(const picture_c& picture) const {
   return true;
 }
 
-// Passes a settled picture on. Those that aren't decoded need no engine, but keep their place among
-// the others.
+// Hands a settled picture to the engine. Those that aren't decoded go there too, to keep their
+// place among the others, unless there is no engine yet.
 void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
   picture.update_mark();
@@ -265,8 +268,9 @@ void decoder_c::submit_picture(picture_c& picture) {
   engine_ ? engine_->submit_picture(picture) : picture_finished(picture);
 }
 
-// Skipped pictures have planes like all others, but for those of a format that is never decoded. To
-// blank new ones takes long, and can wait while the host drops its pictures.
+// Readies a picture's memory. Skipped pictures have planes like all others, but for those of a
+// format that is never decoded. Planes that nobody has written are blanked for them; that takes
+// long, and can wait while the host drops its pictures.
 void decoder_c::prepare_picture(picture_c& picture) {
   if (picture.sps->chroma_format_idc != 1) return;
   try {
@@ -321,7 +325,7 @@ void decoder_c::picture_finished(picture_c& picture) {
   dpb_.insert_decoded(picture);
 }
 
-// With whole access units in each buffer, a picture needn't wait for the next one to start. The
+// Decodes and outputs the picture in hand, which is whole when a buffer holds an access unit. The
 // host gets it from the same call.
 void decoder_c::end_access_unit() {
   if (!current_ || call_.has_submitted_picture || several_pictures_at_once(settings_) ||
@@ -404,7 +408,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   return dpb_.output_waits();
 }
 
-// The host hears no more of a picture that is only parsed.
+// Lets go of the picture in hand, which is only parsed. The host hears no more of it.
 void decoder_c::drop_current() {
   if (!current_) return;
   current_->release_references();
