@@ -100,7 +100,7 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
       if (next_) process_sei(reader, *next_);
       return;
     case kNalSuffixSei:
-      // That of a lost picture must not describe its predecessor.
+      // The messages of a lost picture must not describe the one before it.
       if (current_ && !run_.current_is_over) process_sei(reader, *current_);
       return;
     case kNalAud:
@@ -110,7 +110,7 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
     case kNalEob:
       run_.current_is_over = true;
       run_.next_is_first = true;
-      header_.prevTid0Pic = 0;  // should the IRAP picture that comes next be lost
+      header_.prevTid0Pic = 0;  // for the next sequence, should its IRAP picture be lost
       return;
   }
   const bool reserved = type < kNalBlaWLp || type == kNalFiller;
@@ -154,7 +154,7 @@ void decoder_c::process_parameter_set(bit_reader_t& reader, uint32_t& state_word
   }
 }
 
-// Memory ran out before the NAL unit was through. Nothing older may stand in for what it held.
+// Memory ran out while the NAL unit was read. Nothing older may stand in for what it held.
 void decoder_c::lose_nal_unit() {
   memory_failed_ = true;
   if (extractor_.size() == 0) {

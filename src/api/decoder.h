@@ -85,41 +85,42 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   nal_header_t nal_header_ = {};
   slice_segment_header_t header_ = {};
 
-  // Its slices are being parsed. Null at a start, and when end_access_unit has submitted it.
+  // The picture whose slices are being parsed. Null at a start, and once end_access_unit has
+  // submitted it.
   picture_c* current_ = nullptr;
-  // Takes what comes before its first slice. It is fetched before each NAL unit, and then null only
-  // without memory.
+  // The picture that comes next: it takes the messages before its first slice. One is fetched
+  // before each NAL unit, so it is null only when memory is short.
   picture_c* next_ = nullptr;
 
   // What the decoder remembers, by how long it holds: each of these three groups is cleared as a
   // whole.
 
-  // Of the latest decode call.
+  // What holds for the latest decode call.
   struct {
     bool output_ends_it = false;  // the host is to see its picture before another replaces it
-    bool has_submitted_picture = false;  // to the engine
+    bool has_submitted_picture = false;
   } call_;
 
-  // Since the last flush or discard.
+  // What holds since the last flush or discard.
   struct {
-    bool next_is_first = true;  // after an end of sequence, too
+    bool next_is_first = true;  // the next picture should start a sequence
     // The latest access unit has no picture yet, or has lost it: current_ is the one before.
     bool current_is_over = false;
-    bool sequence_lost = false;  // where a sequence starts is lost, so the next picture starts one
+    bool sequence_lost = false;  // an IRAP picture that starts one: the next picture has to do it
     uint32_t skip_counter = 0;   // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
   } run_;
 
-  // Since the last reset.
+  // What holds since the last reset.
   struct {
-    bool has_handed_over = false;  // a picture
-    int64_t decode_counter = 1;    // of pictures
+    bool has_handed_over = false;  // some picture was submitted
+    int64_t decode_counter = 1;    // the number of the next picture
     uint64_t position = 0;         // bytes fed
-    uint64_t nal_position = 0;     // and of those, up to the end of the last complete NAL unit
+    uint64_t nal_position = 0;     // bytes up to the end of the last complete NAL unit
   } stream_;
   random_access_t random_access_;
 
   bool stop_ = false;  // the latest callback's answer: it wants the decode call to end
-  std::atomic<bool> memory_failed_ = false;  // and the host doesn't know yet; workers set it too
+  std::atomic<bool> memory_failed_ = false;  // and the host wasn't told; workers set it too
 
   pipeline::queue* engine_ = nullptr;  // made for the first picture that is decoded
   unsigned engine_threads_ = 0;

@@ -62,7 +62,7 @@ class i_dec_hevc {
   // Attaches data to the next picture that starts; ring 0 or 1. False when the ring is full.
   virtual bool push_user_data(unsigned ring, const uint8_t* data, uint32_t size) = 0;
 
-  // Holds until a stream starts or changes, and needs more.
+  // Sets for how many pictures memory is kept, until a stream starts or changes that needs more.
   virtual void set_picture_pool_size(unsigned size) = 0;
 
   // The engine's workers, for plain tasks; null without engine or workers. Good until the next call

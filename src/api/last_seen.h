@@ -25,7 +25,8 @@ class last_seen_t {
       if (record.derived) keep_scaling_lists();
     }
   }
-  // After a slice header: takes over what that has derived, if it has used the record.
+  // Call it after each slice header. If that was the first to use the record, the copy takes over
+  // the fields that were derived then.
   void follow() {
     if (source_ && !is_used(copy_) && is_used(*source_) &&
         source_->sequence_number == copy_.sequence_number) {
@@ -38,7 +39,7 @@ class last_seen_t {
   static bool is_used(const vps_t& record) { return record.activated; }
   static bool is_used(const auto& record) { return record.derived; }
 
-  // Those in force may be the SPS's, which goes its own way.
+  // Copies the scaling lists in force: they may be the SPS's, which can go before the PPS does.
   void keep_scaling_lists() {
     std::memcpy(lists_.list, copy_.scaling_factor, sizeof lists_.list);
     std::memcpy(lists_.dc, copy_.scaling_factor_dc, sizeof lists_.dc);

@@ -10,7 +10,7 @@ constexpr size_t kFirstCapacity = 0x40000;
 constexpr size_t kFirstRemoved = 1024;
 constexpr size_t kMaxSize = 0x40000000;  // beyond every level's pictures; keeps offsets in 32 bits
 
-// The first two zero bytes in a row, or a single one that ends the data.
+// Finds the first two zero bytes in a row, or a single one that ends the data.
 const uint8_t* find_zeros(const uint8_t* p, const uint8_t* end) {
   while (p < end) {
     p = static_cast<const uint8_t*>(std::memchr(p, 0, end - p));

@@ -19,10 +19,10 @@ class nal_extractor_t {
   // a row. Throws std::bad_alloc, and has then dropped the NAL unit.
   bool extract_nal_unit(const uint8_t*& cursor, const uint8_t* end);
 
-  // For a buffer whose end ends a NAL unit: if it has no start code, it is one all the same.
+  // Call it before a buffer whose end ends a NAL unit: it needs no start code then.
   void start_of_buffer(const uint8_t* data, const uint8_t* end);
-  // The bytes fed so far end the NAL unit, and the next byte begins another even without a start
-  // code. False when there is none.
+  // Ends the NAL unit with the bytes fed so far: the next byte begins another, even without a start
+  // code. False when there is no NAL unit.
   bool end_of_buffer();
 
   // The NAL unit from its header on, without emulation prevention and without trailing zeros.

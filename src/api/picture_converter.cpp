@@ -44,7 +44,7 @@ bool is_convertible(const picture_info_t& picture) {
          is_depth(picture.sps->BitDepthC) && std::ranges::count(picture.plane, nullptr) == 0;
 }
 
-// Waking a worker takes about as long as converting so many pixels.
+// Waking a worker takes about as long as converting this number of pixels.
 constexpr uint64_t kLeastPixelsAThread = 1 << 17;
 
 int32_t useful_threads(const conv_images_t& images, const SharedThreadPool* pool) {

@@ -1,5 +1,5 @@
 #pragma once
-// A stream's way from its pictures to its host's images.
+// Gives a stream's pictures to its host: converted, or as the decoder's own planes.
 
 #include "api/decoder_interface.h"
 #include "convert/overlay.h"
@@ -11,7 +11,7 @@ namespace dec_hevc_core {
 struct conv_images_t {
   conv_image_desc_t destination, source;
 };
-// Records that make no sense give images that the converter refuses.
+// Describes both to the converter. Records that make no sense give images that it refuses.
 conv_images_t describe_images(const image_buffer_t& image, const picture_info_t& picture);
 
 class picture_converter {
@@ -19,14 +19,15 @@ class picture_converter {
   explicit picture_converter(const CExtAllacator& allocator)
       : converter_(allocator), overlay_(allocator) {}
 
-  // With the decoder's threads, and never into its pictures.
+  // Converts a picture with the help of the decoder's threads. An image that shares memory with the
+  // decoder's pictures is refused.
   conv_result convert(const image_buffer_t& image, const picture_info_t& picture,
                       i_dec_hevc& decoder) noexcept;
 
   // Whether the host wants a picture's own planes: it says so, or uses the record again that it got
   // the last ones with.
   bool asks_for_planes(const image_buffer_t& image) const;
-  // As lend_planes does, and remembers them.
+  // Answers the host with the picture's own planes (see lend_planes), and remembers the answer.
   bool lend(const picture_info_t& picture, image_buffer_t& image);
 
   bool draws_overlay = false;

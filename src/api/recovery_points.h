@@ -8,11 +8,11 @@ namespace dec_hevc_core {
 
 class recovery_points_t {
  public:
-  // When a sequence or decoding starts: earlier promises are void.
+  // Forgets all promises. Call it when a sequence or decoding starts.
   void clear() { next_ = reached_ = previous_ = {}; }
 
-  // Call it for each picture as it starts. Notes in the picture which damage can't reach it any
-  // more; true when decoding may start with it.
+  // Call it for each picture as it starts. Sets its `refreshed_at`, before which damage can't reach
+  // it any more. True when decoding may start with it.
   bool start_picture(picture_c& picture);
 
  private:
@@ -26,10 +26,11 @@ class recovery_points_t {
   };
   void reach_next(const picture_c& picture);
 
-  promise_t next_;  // messages that come before it is reached are passed over
-  promise_t reached_;
-  promise_t
-      previous_;  // still good for pictures that come behind the point but are shown before it
+  promise_t next_;     // until it is reached, further messages are passed over
+  promise_t reached_;  // the latest one that pictures have reached
+  // The one before: it still holds for pictures that follow the latest one in decoding order but
+  // are shown before it.
+  promise_t previous_;
 };
 
 }  // namespace dec_hevc_core

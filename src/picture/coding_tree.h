@@ -25,7 +25,8 @@ constexpr int kCuDepthShift = 6;  // CtDepth, 0 to 3, is in the highest bits
 // coding unit has covered in this picture holds what an older picture left there.
 struct CodingTree {
   static size_t ctu_records_size(const sps_t& sps);
-  // Lays the arrays out in so many bytes, aligned like a cache line, and leaves them as they are.
+  // Lays the arrays out in ctu_records_size bytes, which are aligned like a cache line. Their
+  // content stays as it is.
   void place(uint8_t* memory, const sps_t& sps);
 
   // Gives the CTB the records of an intra CTU without edges or SAO, for whoever reads them after
@@ -39,7 +40,8 @@ struct CodingTree {
   motion_line_t near_borders(uint32_t ctb_addr) const { return line(near_borders_, ctb_addr); }
   motion_line_t far_borders(uint32_t ctb_addr) const { return line(far_borders_, ctb_addr); }
 
-  // Of each 16x16 square only the motion of its first block counts for later pictures.
+  // The motion that later pictures see at a luma sample: that of the first block of each 16x16
+  // square.
   pu_motion_t& collocated_at(int x, int y) const {
     return collocated_[static_cast<size_t>(y >> 4) * (stride8 / 2) + (x >> 4)];
   }

@@ -43,11 +43,11 @@ struct CtuContext {
   // Left, above-left and above neighbours that another task decodes: their samples and records may
   // be touched in the boundary pass of the filter only.
   uint8_t foreign = 0;
-  // Some CTU of the picture may have such neighbours.
+  // Whether some CTU of the picture may have foreign neighbours.
   bool picture_has_borders = false;
   plane_view_t work;  // where the CTU is decoded and deblocked
-  // Who waits when something isn't ready (CtuProgress::wait_ctu_progress); null on the caller's
-  // thread.
+  // The task that waits when something isn't ready (CtuProgress::wait_ctu_progress); null when the
+  // feeding thread decodes.
   SwitchingTask* task = nullptr;
   late_neighbour* above_right = nullptr;  // null when that CTB is there from the start
 };

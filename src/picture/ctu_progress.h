@@ -25,8 +25,8 @@ enum ctu_stage : uint64_t {
   kCtuDropped = 0x4,  // it gets no further: its picture was dropped
 };
 
-// A task that has caught up with another one lets that get so many CTBs ahead before it goes on: it
-// would soon have to leave its worker again. With 1080p, 1 to 8 CTBs give the same speed; with 16,
+// How many CTBs a task lets another one get ahead that it has caught up with: it would soon have to
+// leave its worker again. With 1080p, 1 to 8 CTBs give the same speed; with 16,
 // rows start so late that a fifth is lost.
 constexpr uint32_t kCtbLead = 4;
 
@@ -38,16 +38,17 @@ class CtuProgress {
   explicit CtuProgress(const CExtAllacator& allocator) : memory_(allocator) {}
   void allocate(unsigned width, unsigned height, unsigned ctb_log2_size);
 
-  // No CTB has reached anything. When `ordered`, a CTB becomes final only after all CTBs above and
-  // left of it: picture in one piece, or wavefronts. kCtuFinal is then released only at the end of
-  // a row; elsewhere it goes without saying when the next CTB is decoded.
+  // Starts anew: no CTB has reached anything. When `ordered`, a CTB becomes final only after all
+  // CTBs above and left of it: picture in one piece, or wavefronts. kCtuFinal is then released only
+  // at the end of a row; elsewhere it goes without saying when the next CTB is decoded.
   void start(bool ordered);
   bool ordered() const { return ordered_; }
-  // Lets those proceed who wait for it. kCtuDecoded comes first.
+  // Notes that a CTB has reached a stage, and lets those proceed who wait for it. kCtuDecoded comes
+  // before kCtuFinal.
   void release_ctu_stage(uint32_t ctb_addr, ctu_stage stage) {
     words_[ctb_addr].release(stage | kCtuDecoded);
   }
-  // Lets everybody proceed who waits for it.
+  // Notes that a CTB gets no further, and lets everybody proceed who waits for it.
   void drop_ctu(uint32_t ctb_addr) {
     words_[ctb_addr].release(words_[ctb_addr].stages() | kCtuDropped);
   }
@@ -59,7 +60,7 @@ class CtuProgress {
   bool has_reached(uint32_t ctb_addr, ctu_stage stage) const {
     return words_[ctb_addr].has_reached(stage);
   }
-  // That the CTB reaches the stage or is dropped.
+  // The event to wait for: the CTB reaches the stage, or its picture is dropped.
   progress_event_t event(uint32_t ctb_addr, ctu_stage stage) const {
     return {&words_[ctb_addr], stage | kCtuDropped};
   }

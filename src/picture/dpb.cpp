@@ -16,7 +16,8 @@ unsigned max_dpb_size(const sps_t& sps) {
   return 6;
 }
 
-// Prediction reads planes and motion of a reference with the current picture's own geometry.
+// Whether a picture of one SPS can be a reference for one of the other: prediction reads the planes
+// and the motion of a reference with the current picture's own geometry.
 bool same_geometry(const sps_t& a, const sps_t& b) {
   return &a == &b || (a.pic_width_in_luma_samples == b.pic_width_in_luma_samples &&
                       a.pic_height_in_luma_samples == b.pic_height_in_luma_samples &&
@@ -86,15 +87,15 @@ void dpb_c::mark_missing(const picture_c& picture) {
   missing_[missing_count_++] = {picture.PicOrderCntVal, picture.decode_number};
 }
 
-// The latest reference that an entry of a reference picture set names, as its index; -1 without
-// one.
+// The index of the reference that an entry of a reference picture set names; -1 without one.
 int dpb_c::find_reference(const rps_target_t& target) const {
   int index = static_cast<int>(references_.size()) - 1;
   while (index >= 0 && !target.is(references_[index]->PicOrderCntVal)) --index;
   return index;
 }
 
-// Where a reference was lost that isn't there.
+// The number of the picture with which a missing reference was lost: `newly_lost_at` if no earlier
+// picture has missed it.
 int64_t dpb_c::when_lost(const rps_target_t& target, int64_t newly_lost_at) const {
   for (unsigned i = missing_count_; i-- > 0;) {
     if (target.is(missing_[i].PicOrderCntVal)) return missing_[i].lost_at;

@@ -40,7 +40,7 @@ class dpb_c {
   // When a stream starts or changes, makes the pool large enough for it; `layer` is the highest one
   // decoded.
   void configure(const sps_t& sps, unsigned layer, unsigned parallel_pictures);
-  // The pictures beyond the size go as they become free.
+  // Sets how many pictures the pool may hold. Those beyond that go as they become free.
   void set_pool_size(unsigned size) { pool_size_ = std::clamp(size, 1u, kMaxPictures); }
 
   // A clean picture with one reference, or null while all are busy. `grow` adds one to the pool
@@ -52,11 +52,14 @@ class dpb_c {
 
   // A picture becomes a reference once all its slices are known.
   void mark_reference(picture_c& picture);
-  // In its place for a picture that those which need it can't have.
+  // Call it in place of mark_reference for a picture that was skipped: it counts as missing for
+  // those that need it.
   void mark_missing(const picture_c& picture);
-  // `current` has started: of all references those stay that its reference picture set names.
+  // Call it when `current` has started. Only those references stay that its reference picture set
+  // names.
   void apply_rps(picture_c& current, const slice_segment_header_t& header);
-  // Those that weren't decoded count as missing for `current` and all after it.
+  // Takes references away that weren't decoded: they count as missing for `current` and all after
+  // it.
   void forget_undecoded(const picture_c& current);
   unsigned count_references() const { return references_.size(); }
   const picture_c* latest_reference() const {
@@ -76,11 +79,12 @@ class dpb_c {
 
   // ---- Whoever finishes pictures, in decoding order ----
 
-  // The decoder's reference passes to the buffer.
+  // Takes a finished picture over, with the decoder's reference to it.
   void insert_decoded(picture_c& picture);
 
  private:
-  // What an entry of a reference picture set names: of the order count only the bits of the mask.
+  // The picture that an entry of a reference picture set names. Only those bits of the order count
+  // matter that the mask has.
   struct rps_target_t {
     uint32_t PicOrderCntVal;
     uint32_t mask;
@@ -103,17 +107,17 @@ class dpb_c {
   picture_list references_;
   // Candidates for the lists of the current picture, in the initial order of list 0 and 1.
   struct candidate_t {
-    picture_c* picture;  // null for one that is missing
+    picture_c* picture;  // null when it is missing
     int32_t PicOrderCntVal;
     bool is_long_term;
   };
   struct {
     unsigned count = 0;
-    int64_t lost_at = kNoDamage;  // the latest of the missing ones
+    int64_t lost_at = kNoDamage;  // the latest loss among them
     candidate_t list[2][kMaxRefIdx];
   } candidates_;
-  // References that aren't there: those that the latest reference picture set names, and the
-  // picture that had it.
+  // References that aren't there: of those that the latest reference picture set names, and of the
+  // skipped pictures since.
   struct missing_t {
     int32_t PicOrderCntVal;
     int64_t lost_at;  // the number of the picture with which it was lost

@@ -34,7 +34,7 @@ struct plane_geometry_t {
   size_t offset(int x, int y) const {  // in bytes, from the first sample of the picture
     return (static_cast<ptrdiff_t>(y) * stride + x) * bytes_per_sample;
   }
-  // Gives so many samples the middle value.
+  // Sets `samples` samples to the middle value.
   void fill_grey(uint8_t* first, size_t samples) const;
 };
 
@@ -54,7 +54,7 @@ struct plane_view_t {
 class plane_set {
  public:
   explicit plane_set(const CExtAllacator& allocator);
-  // The result is the place of so many further bytes in the same block.
+  // Returns the place of `extra` further bytes in the same block.
   uint8_t* allocate(const plane_geometry_t& luma, const plane_geometry_t& chroma, size_t extra = 0);
   void release() noexcept;
   bool overlaps(std::span<const uint8_t> bytes) const;
@@ -79,13 +79,13 @@ enum picture_state : uint32_t {
   kPictureNoRaslOutput = 0x100,
   kPictureNoOutputOfPrior = 0x200,
   kPictureOutputsPrior = 0x400,
-  kPictureDataDamaged = 0x800,   // of the errors those in slice data
-  kPictureOutOfMemory = 0x1000,  // and those for which an engine lacked memory
+  kPictureDataDamaged = 0x800,   // comes with kPictureError: slice data is damaged or missing
+  kPictureOutOfMemory = 0x1000,  // comes with kPictureError: an engine lacked memory
   kPictureLacksReferences = 0x2000,
-  kPictureDropped = 0x4000,  // by the host: whatever has come of it, nobody looks at it
+  kPictureDropped = 0x4000,  // the host has sought, reset or closed: nobody looks at it any more
 };
 
-// Where no damage is, in place of a decode number.
+// Stands for a decode number where there is no damage.
 constexpr int64_t kNoDamage = -1;
 
 // What decides, once the picture is decoded, which pictures leave the buffer: settled when the next
@@ -93,7 +93,7 @@ constexpr int64_t kNoDamage = -1;
 struct output_rule_t {
   uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
   uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
-  uint8_t references = 0;     // when the next picture has started
+  uint8_t references = 0;     // in the buffer, once the next picture has started
   // The stream means the picture for output. If the host skips it, others leave as they would have.
   bool takes_a_place = false;
   bool by_order_count = false;
@@ -125,19 +125,20 @@ class picture_c {
     return (state.load(std::memory_order_acquire) & bits) != 0;
   }
 
-  // Marks the picture if damage reaches it that is known by now, and tells the host's record.
+  // Gives the picture its error mark if damage reaches it, as far as is known by now, and copies
+  // the marks into the host's record.
   void update_mark();
 
   void drop() { set_state(kPictureDropped | kPictureNotDecoded | kPictureNotOutput); }
   bool is_dropped() const { return has_state(kPictureDropped); }
 
-  // Ready for another picture; keeps planes and side information.
+  // Cleans the object up for another picture. Planes and side information keep their memory.
   void recycle(int64_t decode_number);
   void bind(const vps_t& vps, const sps_t& sps, const pps_t& pps);
   // Readies planes and side information for decoding, as alloc_planes does.
   void begin();
   void blank();  // all samples get the middle value
-  // A reference that must stay until the picture is decoded.
+  // Keeps a reference until the picture is decoded.
   void hold_reference(picture_c& reference);
   void release_references();
   // Whether a slice lists that picture as a reference.
@@ -148,7 +149,7 @@ class picture_c {
 
   bool works_in_place() const { return std::holds_alternative<in_place_t>(work_place); }
   bool works_in_windows() const { return std::holds_alternative<in_windows_t>(work_place); }
-  // For a picture that works in windows, the window has the say.
+  // The planes in which CTUs are decoded. For a picture that works in windows, see the window.
   plane_view_t work_view() const {
     const auto* const others = std::get_if<const plane_set*>(&work_place);
     return view_of(others ? (*others)->plane : planes);
@@ -185,8 +186,7 @@ class picture_c {
   bool sao_on = false;
   uint32_t mv_precision_mode = 0;
 
-  // ---- Samples: the host's thread lays them out, the threads that decode the picture write them
-  // ----
+  // ---- Samples: laid out by the host's thread, written by those that decode the picture ----
 
   // First sample of each plane, null without one: the final picture and its margins, for the host
   // and for inter prediction.
@@ -232,7 +232,7 @@ class picture_c {
   void hold_parameter_sets(const vps_t* vps, const sps_t* sps, const pps_t* pps);
 
   plane_geometry_t geometry_[2];
-  uint8_t ctb_log2_size_ = 0;  // that the side information is laid out for
+  uint8_t ctb_log2_size_ = 0;  // the size for which the side information is laid out
   plane_set samples_;
 };
 

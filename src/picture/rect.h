@@ -9,7 +9,7 @@ struct rect_t {
   int bottom() const { return y + height; }
 };
 
-// The same area in a chroma plane.
+// The area in a chroma plane that belongs to one in the luma plane.
 inline rect_t halved(const rect_t& area) {
   return {area.x >> 1, area.y >> 1, area.width >> 1, area.height >> 1};
 }

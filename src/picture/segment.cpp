@@ -61,8 +61,8 @@ Segments::~Segments() {
   for (Segment* segment : segments_) allocator_.destroy(segment);
 }
 
-// Buffers grow with the segments that they held, which may be another one in each picture. Before
-// they come to more than a few pictures, they go.
+// Each object's buffer stays as large as its largest segment. As that may be another one in each
+// picture, all buffers go before they take more than a few pictures' worth of memory.
 void Segments::reset() {
   size_t capacity = 0;
   for (const Segment* segment : segments_) capacity += segment->slice_data.capacity();

@@ -37,7 +37,7 @@ struct Segment {
   // A number for the picture of a list entry, the same in all slices of this picture; never 0.
   uint8_t ref_id(unsigned list, unsigned ref_idx) const;
 
-  // Whether the reader, which stands at slice data, has the same.
+  // Whether the reader, which stands at slice data, has the same data as this segment.
   bool has_data(const bit_reader_t& reader) const;
 
   bool is_intra() const { return header.slice_type == KQ_SLICE_I; }
@@ -54,7 +54,7 @@ class Segments {
   // Whether a segment with that header can stand behind those that are there. Otherwise it is one
   // of them once more, or another picture's.
   bool can_continue(const slice_segment_header_t& header) const;
-  // Whether a segment is there already; the reader stands at its slice data.
+  // Whether the same segment has come before; the reader stands at its slice data.
   bool contains(const slice_segment_header_t& header, const bit_reader_t& reader) const;
 
   // Adds the segment whose header was just parsed; the reader stands at its slice data. Null when
