@@ -16,7 +16,7 @@ class bypass_run_t {
   explicit bypass_run_t(cabac_engine_t& engine) : engine_(engine) { peek(); }
   void finish() { engine_.skip_bypass(peeked_ >> left_, cabac_engine_t::kPeekedBins - left_); }
 
-  // As the first call only; the first bit is the highest of the result.
+  // The next n bits, the first one highest. Only before any other element is read.
   uint32_t read_bits(unsigned n) {
     KQ_ASSERT(n >= 1 && n <= left_ && left_ == cabac_engine_t::kPeekedBins);
     const uint32_t bits = static_cast<uint32_t>(bins_ >> (64 - n));
@@ -56,8 +56,8 @@ class bypass_run_t {
   static uint32_t first_level(unsigned prefix, unsigned cRiceParam) {
     return (prefix <= 3 ? prefix : (1u << (prefix - 3)) + 2) << cRiceParam;
   }
-  // An element longer than the bins that can be peeked at. Takes a copy of the engine, or it would
-  // have to live in memory.
+  // An element longer than the bins that can be peeked at. Takes a copy of the engine: a reference
+  // would keep the caller's in memory instead of registers.
   [[gnu::cold, gnu::noinline]] static long_level_t read_long_level(cabac_engine_t engine,
                                                                    unsigned cRiceParam) {
     constexpr unsigned kMaxPrefix = 32;

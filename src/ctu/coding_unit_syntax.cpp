@@ -7,13 +7,13 @@
 namespace dec_hevc_core {
 namespace {
 
+// Unary codes are counted in one go among the bins that can be peeked at.
 unsigned leading_ones(uint32_t peeked_bins) {
   return static_cast<unsigned>(__builtin_clz(~(peeked_bins << (32 - cabac_engine_t::kPeekedBins))));
 }
 
 }  // namespace
 
-// Both count the ones at once among the bins that can be peeked at.
 unsigned decode_tu_bypass(cabac_t& cabac, unsigned cMax) {
   constexpr unsigned kStep = 16;
   unsigned value = 0;

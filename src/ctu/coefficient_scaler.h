@@ -9,7 +9,6 @@
 
 namespace dec_hevc_core {
 
-// levelScale << (qP / 6)
 consteval std::array<uint32_t, 88> make_level_scales() {
   constexpr uint32_t kLevelScale[6] = {40, 45, 51, 57, 64, 72};
   std::array<uint32_t, 88> scales = {};
@@ -39,13 +38,14 @@ class coefficient_scaler_t {
 
   bool is_flat() const { return !list_; }
   int16_t scale_flat(int64_t level) const { return scale_by(level, factor_); }
-  // With a list. Positions are y << 3 | x of the sub-block and y << 2 | x inside.
+  // Scales by the block's list. The sub-block's position is y << 3 | x, and the coefficient's
+  // position inside it is y << 2 | x.
   int16_t scale(int64_t level, unsigned sub_block, unsigned inside) const {
     return scale_by(level, factor_ * list_factor(sub_block, inside));
   }
 
  private:
-  // Levels of any 32-bit size stay within 64 bits.
+  // The product of any 32-bit level and its factor fits into 64 bits.
   int16_t scale_by(int64_t level, int64_t factor) const {
     const int64_t value = (level * factor + rounding_) >> tu_bd_shift_;
     if (value == static_cast<int16_t>(value)) [[likely]]

@@ -8,15 +8,18 @@
 
 namespace dec_hevc_core {
 
-// Indexed by scan_class first.
+// Tables for each scan order: the first index is scan_class. "By size" means by the block's log2
+// size - 2.
 struct coefficient_scan_t {
-  // Positions of a 4x4 sub-block, y << 2 | x, and back.
+  // The positions of a 4x4 sub-block, y << 2 | x, by scan index, and the scan index of each.
   uint8_t position[3][16];
   uint8_t index[3][16];
-  // Sub-blocks of a transform block, y << 3 | x, by the block's log2 size - 2, and back.
+  // The sub-blocks of a transform block, y << 3 | x, by size and scan index, and the scan index of
+  // each.
   uint8_t sub_block_position[3][4][64];
   uint8_t sub_block_index[3][4][64];
-  // Where the positions of a sub-block lie in a block of that size.
+  // How far a coefficient lies behind the first one of its sub-block in the block's memory, by size
+  // and scan index.
   uint8_t offset[3][4][16];
   // The context of sig_coeff_flag: by size, for luma and chroma, for the first sub-block and the
   // others, by the coded_sub_block_flags to the right (1) and below (2), by scan index.

@@ -26,7 +26,8 @@ class CtuDecoder final : public entropy_c {
   }
 
  private:
-  // Positions and sizes are in luma samples but for reconstruct_block, where they are the plane's.
+  // Positions and sizes are in luma samples down to transform_unit, and in samples of the plane
+  // from reconstruct_chroma on.
   void coding_quadtree(int x, int y, unsigned log2_size, unsigned CtDepth);
   void coding_unit();
   bool predict_inter_unit();
@@ -76,7 +77,7 @@ void CtuDecoder<L, C>::coding_unit() {
   if (coded) transform_tree(cu_.x, cu_.y, cu_.log2_size, 0, 0, kCbfCb | kCbfCr);
 }
 
-// The result is rqt_root_cbf.
+// Predicts all blocks of the coding unit. True when a residual follows (rqt_root_cbf).
 template <class L, class C>
 bool CtuDecoder<L, C>::predict_inter_unit() {
   bool merged = false;

@@ -22,8 +22,7 @@ class BaseCtuDecoder {
   cabac_t cabac;
 };
 
-// The decoder for the sample types of these bit depths; owned by the caller, memory from
-// `allocator`.
+// Creates the decoder for the SPS's bit depths. The caller destroys it, with the same allocator.
 BaseCtuDecoder* create_ctu_decoder(const CExtAllacator& allocator, const sps_t& sps);
 
 }  // namespace dec_hevc_core

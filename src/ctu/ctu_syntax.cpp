@@ -17,7 +17,7 @@ void fill_rows(uint8_t* row, uint32_t stride, uint8_t value) {
   for (size_t i = 0; i < sizeof bytes; ++i, row += stride) std::memcpy(row, &bytes, sizeof bytes);
 }
 
-// cu_info or qp_y of a coding unit: size x size records.
+// Sets cu_info or qp_y of a coding unit: size x size records of one byte.
 void fill_units8(uint8_t* first, uint32_t stride, unsigned size, uint8_t value) {
   switch (size) {
     case 1:
@@ -246,7 +246,7 @@ void entropy_c::decode_residual(unsigned cIdx, unsigned log2_size, unsigned mode
   block.log2_size = static_cast<uint8_t>(log2_size);
   block.cIdx = static_cast<uint8_t>(cIdx);
   block.scan = kScanDiagonal;
-  // Rather horizontal prediction leaves columns of coefficients, and the other way round.
+  // Nearly horizontal prediction leaves columns of coefficients, nearly vertical prediction rows.
   if (cu_.intra && log2_size <= (cIdx == 0 ? 3u : 2u)) {
     if (mode >= 6 && mode <= 14) block.scan = kScanVertical;
     if (mode >= 22 && mode <= 30) block.scan = kScanHorizontal;

@@ -31,7 +31,7 @@ class entropy_c : public BaseCtuDecoder {
   void start_coding_unit(int x, int y, unsigned log2_size, unsigned CtDepth);
   // Reads a prediction unit, derives its motion and stores it; `merged` becomes its merge_flag.
   pu_motion_t decode_prediction_unit(const prediction_block_t& block, bool& merged);
-  // Writes what is known only when the whole unit has been read.
+  // Writes the coding unit's QpY, which is known only when all of it has been read.
   void finish_coding_unit();
 
   // Whether the node of the transform tree is divided.

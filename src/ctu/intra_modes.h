@@ -15,7 +15,7 @@ class intra_mode_border {
  public:
   // The row above a CTB always counts as DC. The left side goes on from the CTU decoded before.
   void start_ctu(bool left_available);
-  // Position in the CTB and size in units of 4 samples.
+  // Notes the mode of a block. Its position in the CTB and its size are in units of 4 samples.
   void store(unsigned x, unsigned y, unsigned size, uint8_t mode);
   uint8_t left_of(unsigned y) const { return left_[y]; }
   uint8_t above(unsigned x) const { return above_[x]; }
@@ -27,11 +27,10 @@ class intra_mode_border {
 
 void derive_cand_mode_list(uint8_t left, uint8_t above, uint8_t (&candModeList)[3]);
 
-// Decodes IntraPredModeY of the unit whose position in the CTB is (x, y), in
-// units of 4 samples.
+// Decodes IntraPredModeY of the unit whose position in the CTB is (x, y), in units of 4 samples.
 void decode_intra_luma_modes(cabac_t& cabac, intra_mode_border& border, unsigned x, unsigned y,
                              coding_unit_t& cu);
-// IntraPredModeC of a unit whose first block has that luma mode.
+// Decodes IntraPredModeC of a unit whose first block has the mode `luma_mode`.
 uint8_t decode_intra_chroma_mode(cabac_t& cabac, uint8_t luma_mode);
 
 }  // namespace dec_hevc_core

@@ -18,11 +18,11 @@ struct mvp_neighbours_t {
 
 class motion_candidates {
  public:
-  // The segment holds P or B slice data.
+  // For segments of P and B slices only.
   void start_slice(const Segment& segment);
   void start_ctu(const CtuContext& ctu);
 
-  // Stops at the candidate that merge_idx, below 5, asks for.
+  // The motion of merge candidate number merge_idx, which is below 5. Later ones aren't derived.
   pu_motion_t derive_merge_motion(const coding_unit_t& cu, const prediction_block_t& block,
                                   unsigned merge_idx);
 

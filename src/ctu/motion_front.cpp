@@ -45,11 +45,12 @@ void motion_front::take_above_right() {
 
 void motion_front::finish_ctu() {
   const int size = ctu_->sps.ctb_width_in_units4;
-  // One record too many, since they go in fours.
+  // There are 2 * size - 1 records, but they are copied in fours.
   ctu_->picture.coding_tree.far_borders(ctu_->ctb_addr).copy(1 - size, 2 * size, line(), 1 - size);
 }
 
-// The left or upper side of a block; position in the CTB and length are in units of 4 samples.
+// Marks the left or upper side of a block for deblocking wherever the motion beyond it differs.
+// Position in the CTB and length are in units of 4 samples.
 template <edge_direction D>
 [[gnu::always_inline]] inline void motion_front::mark_edge(int x, int y, int length,
                                                            const motion_quad_t& motion) {

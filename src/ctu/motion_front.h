@@ -18,12 +18,13 @@ class motion_front {
  public:
   motion_front() { line().store<1>(kNone, motion_quad_t::repeat({})); }
 
-  // The segment holds P or B slice data.
+  // For segments of P and B slices only.
   void start_slice(const Segment& segment);
-  // If the CTU to the left is available, it must have been the one before.
+  // Starts a CTU with its neighbours' motion. The CTU to the left, if it is available, must have
+  // been this front's previous one.
   void bind_neighbour_motion(const CtuContext& ctu);
-  // Takes the unit above and to the right of the CTB. The function before does so, unless
-  // CtuContext::above_right says that it may not be decoded yet.
+  // Takes the unit above and to the right of the CTB. bind_neighbour_motion does so itself, unless
+  // CtuContext::above_right says that the unit may not be decoded yet.
   void take_above_right();
   // Leaves with the picture the bottom row, for the CTUs below, and the right column, for
   // deblocking between slices and tiles.

@@ -11,7 +11,8 @@ mvp_neighbours_t motion_candidates::fetch_mvp_neighbours(const prediction_block_
           {fetch(kNeighbourB0), fetch(kNeighbourB1), fetch(kNeighbourB2)}};
 }
 
-// A vector of the neighbour, from list X first, that refers to the very picture.
+// Finds a vector of the neighbour, in list X first, that refers to the very picture that ref_idx
+// names.
 bool motion_candidates::mvp_neighbour_same_ref(const pu_motion_t& neighbour, unsigned X,
                                                int ref_idx, mv_t& mv) const {
   const picture_c* const target = segment_->RefPicList[X][ref_idx];
@@ -25,8 +26,9 @@ bool motion_candidates::mvp_neighbour_same_ref(const pu_motion_t& neighbour, uns
   return false;
 }
 
-// A vector of the neighbour, from list X first, scaled to the distance of the reference. Long-term
-// references have no distance: their vectors serve each other as they are.
+// Finds a vector of the neighbour, in list X first, and scales it to the distance of the picture
+// that ref_idx names. Long-term references have no distance: their vectors serve each other as they
+// are.
 bool motion_candidates::mvp_neighbour_scaled(const pu_motion_t& neighbour, unsigned X, int ref_idx,
                                              mv_t& mv) const {
   const bool long_term = segment_->ref_is_long_term[X][ref_idx];

@@ -16,8 +16,9 @@ enum neighbour_position { kNeighbourA0, kNeighbourA1, kNeighbourB0, kNeighbourB1
 // The place in z-scan order of the 8x8 unit that holds a position in a CTB.
 inline unsigned z_index(int x, int y) { return z_order(x >> 3, y >> 3); }
 
-// Whether the position below-left or above-right of a block has had its turn. The other positions
-// always have, and the front has no motion for what belongs to another slice or tile.
+// Whether what lies in a neighbouring position comes before the block in decoding order. All does
+// but for the positions below-left and above-right; the front has no motion for what belongs to
+// another slice or tile.
 inline bool precedes(const CtuContext& ctu, const prediction_block_t& block,
                      neighbour_position position) {
   const int x = block.x - ctu.luma_x;

@@ -11,10 +11,11 @@ namespace dec_hevc_core {
 // coding unit decoded last, or SliceQpY at the start of a slice, tile or wavefront row.
 int8_t predict_qp_y(const CtuContext& ctu, int x, int y, int8_t qPY_PREV);
 
-// Within -QpBdOffsetY to 51, whatever the delta.
+// QpY from its prediction and the coded delta: within -QpBdOffsetY to 51, whatever the delta.
 int8_t derive_qp_y(int8_t qPY_PRED, int32_t CuQpDeltaVal, unsigned QpBdOffsetY);
 
-// With QpBdOffsetC added, so never negative.
+// The quantisation parameter of a chroma block with QpBdOffsetC added, so never negative. `offset`
+// is the sum of the PPS's and the slice's.
 int8_t derive_qp_c(int8_t QpY, int offset, unsigned QpBdOffsetC);
 
 }  // namespace dec_hevc_core

@@ -103,7 +103,8 @@ KQ_INLINE uint32_t decode_significance(cabac_engine_t& engine, context_variable_
   return flags;
 }
 
-// coeff_abs_level_greater1_flag to coeff_abs_level_remaining. True when a greater1 flag was 1.
+// Decodes the levels and signs of a sub-block, from coeff_abs_level_greater1_flag on. True when one
+// of these flags was 1.
 KQ_INLINE bool decode_levels(cabac_engine_t& engine, context_variable_t* greater1_contexts,
                              context_variable_t& greater2_context, bool hides_signs,
                              sub_block_levels_t& block) {
@@ -175,7 +176,8 @@ void residual_decoder::start_picture(const sps_t& sps, const pps_t& pps) {
 
 void residual_decoder::decode(cabac_t& cabac, const transform_block_t& block) {
   KQ_ASSERT(block.qp >= 0);
-  // A block that was never added: its slice ended in an error.
+  // The block before was never added, since its slice ended in an error: its coefficients are still
+  // there.
   if (kind_ != kNone)
     std::fill(std::begin(coefficient_store_), std::end(coefficient_store_), int16_t{0});
 

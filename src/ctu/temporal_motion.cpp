@@ -19,7 +19,7 @@ pu_motion_t motion_candidates::derive_temporal_mv(const prediction_block_t& bloc
     }
   };
 
-  // The CTB row below would have to be kept in reach for the position below the block.
+  // The position to the lower right doesn't count when it lies in the next row of CTBs.
   const int right = block.x + block.width;
   const int bottom = block.y + block.height;
   if (bottom < ctu_->luma_y + sps.CtbSizeY && bottom < sps.pic_height_in_luma_samples &&

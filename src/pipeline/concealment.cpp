@@ -38,7 +38,7 @@ void conceal_unit(picture_c& picture, const decode_unit_t& unit) {
     CtuContext ctu(picture, tiles_of(*picture.pps).CtbAddrTsToRs[ts]);
     ctu.picture_has_borders = !picture.progress.ordered();
     conceal_ctb(ctu);
-    // In place of its filters.
+    // The filters don't run, which would write the final samples and the margins.
     for (const rect_t& area : Filter::final_areas(ctu, false)) {
       if (!picture.works_in_place()) blank(ctu, picture.view_of(picture.planes), area);
       Filter::extend_margins(picture, area);

@@ -8,10 +8,11 @@ namespace hevc::decoder::pipeline {
 
 // Gives the CTB samples of the middle value in its work planes.
 void blank_ctb(const CtuContext& ctu);
-// And the records of an intra CTU without edges or SAO.
+// Blanks the CTB, and gives it the records of an intra CTU without edges or SAO.
 void conceal_ctb(const CtuContext& ctu);
 
-// In place of decode_unit when there is no memory for it: nobody may wait for what never comes.
+// Conceals a whole unit when there is no memory to decode it, and releases its CTBs: nobody may
+// wait for what never comes.
 void conceal_unit(picture_c& picture, const decode_unit_t& unit);
 
 }  // namespace hevc::decoder::pipeline

@@ -53,7 +53,7 @@ class core_stock {
   CExtAllacator allocator_;
   std::mutex lock_;
   core* free_ = nullptr;
-  std::atomic<unsigned> lent_{0};  // that aren't back, for an assertion
+  std::atomic<unsigned> lent_{0};  // cores that aren't back, for an assertion
 };
 
 }  // namespace hevc::decoder::pipeline

@@ -91,7 +91,8 @@ class unit_decoder final : late_neighbour {
   bool damaged_ = false;              // the slice in hand, from some CTU on
 };
 
-// Both passes, run and filter_borders, call it for every CTU: here a dropped picture is left.
+// The context of a CTU. run and filter_borders ask for it at each one: so this is where the work at
+// a dropped picture ends.
 CtuContext unit_decoder::context(uint32_t ts) const {
   if (picture_.is_dropped()) throw picture_dropped();
   CtuContext ctu(picture_, tiles_.CtbAddrTsToRs[ts]);
@@ -118,7 +119,7 @@ void unit_decoder::start_substream(const CtuContext& ctu, uint32_t ts, bool segm
   }
   decoder.setup_slice(segment);
   if (wavefronts() && ctu.ctb_x == 0 && (ctu.ctu_neighbour_mask & kCtbAboveRight)) {
-    // They are there since start_condition.
+    // The row above has stored them: the unit's start_condition waits for that.
     decoder.cabac.contexts = picture_.wpp_contexts[ctu.ctb_y - 1u];
   } else {
     cabac_init_contexts(decoder.cabac, segment.table_index, header.SliceQpY);
@@ -168,10 +169,10 @@ void unit_decoder::decode_or_conceal(const CtuContext& ctu, uint32_t ts) {
   conceal_ctb(ctu);
 }
 
-// Has the CTB above and to the right ready; the one above was, when the CTU before waited for it.
-// In a wavefront another task decodes it, and it is waited for as late as can be: when the coding
-// unit in the CTU's upper right corner starts. If none does, as with damage, that is after the CTU,
-// whose filters need the CTB above filtered.
+// Sees to it that the CTB above and to the right is ready; for the one above, the CTU before did
+// so. In a wavefront another task decodes it, and it is waited for as late as can be: when the
+// coding unit in the CTU's upper right corner starts. If none does, as with damage, that is after
+// the CTU, whose filters need the CTB above filtered.
 void unit_decoder::await_above_right(const CtuContext& ctu) {
   if (std::exchange(above_right_awaited_, true)) return;
   if (ctu.above_right && ctu.ctb_y > 0) {
@@ -200,7 +201,8 @@ void unit_decoder::filter_and_release(const CtuContext& ctu) {
   if (task_) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuDecoded);
   core_.filter().filter_ctu(ctu);
   if (window_) window_->ctu_filtered(ctu);
-  // Without borders only the end of a row tells it (CtuProgress::start).
+  // Without borders between units, only a row's last CTB reports that it is final
+  // (CtuProgress::start).
   const bool tells_final =
       ctu.picture_has_borders ? !ctu.foreign : ctu.ctb_x + 1 == sps_.PicWidthInCtbsY;
   if (task_ && tells_final) picture_.progress.release_ctu_stage(ctu.ctb_addr, kCtuFinal);

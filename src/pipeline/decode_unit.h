@@ -13,7 +13,7 @@ enum engine_partitioning : uint8_t {
 
 engine_partitioning partitioning_of(const pps_t& pps);
 
-// CTBs in tile scan.
+// A range of CTBs, counted in tile scan.
 struct decode_unit_t {
   uint32_t first;
   uint32_t end;
@@ -29,7 +29,8 @@ void list_units(const picture_c& picture, ext_vector<decode_unit_t>& units);
 // What has to happen before a unit's first CTB can be decoded.
 progress_event_t start_condition(const picture_c& picture, const decode_unit_t& unit);
 
-// The same for a unit that can't wait on its way.
+// What has to happen before a unit can be done without waiting on the way: the wavefront row above
+// is finished.
 progress_event_t row_above_finished(const picture_c& picture, const decode_unit_t& unit);
 
 // Decodes and filters the CTBs of a unit and releases their stages. With a task, other tasks decode
@@ -38,7 +39,7 @@ progress_event_t row_above_finished(const picture_c& picture, const decode_unit_
 // next CTB it leaves a picture that has been dropped.
 void decode_unit(core& core, picture_c& picture, const decode_unit_t& unit, SwitchingTask* task);
 
-// In its place for a picture that has been dropped: whoever waits for the unit leaves too.
+// Gives up a unit of a picture that has been dropped: whoever waits for its CTBs leaves too.
 void drop_unit(picture_c& picture, const decode_unit_t& unit);
 
 }  // namespace hevc::decoder::pipeline

@@ -27,7 +27,7 @@ class mtp::DecodingTask final : public SwitchingTask {
       : engine_(engine), job_(job), unit_(unit) {
     awaited = start_condition(*job.picture, unit);
     order = job.order + unit.first;
-    // With one picture at a time there is too little other work for that.
+    // With one picture at a time, workers have too little other work to let a task wait for longer.
     if (engine.max_pictures() > 1) lead = kCtbLead;
     queue = &engine.pool_.task_queue();
   }
@@ -40,7 +40,7 @@ class mtp::DecodingTask final : public SwitchingTask {
   void finished(bool has_run) override {
     if (core_) engine_.cores_.give_back(*std::exchange(core_, nullptr));
     if (!has_run) {
-      // Whoever follows a wavefront row takes it that the rows above are at least as far.
+      // Whoever waits for a wavefront row relies on all rows above it being at least as far.
       const progress_event_t above = row_above_finished(*job_.picture, unit_);
       if (!above.has_happened()) {
         awaited = above;
@@ -63,7 +63,8 @@ mtp::pipeline_job_t::pipeline_job_t(const CExtAllacator& allocator)
     : units(StlAllocatorT<decode_unit_t>(allocator)),
       tasks(StlAllocatorT<DecodingTask>(allocator)) {}
 
-// The destructor runs from here on, whatever fails.
+// Once the other constructor is done, the destructor runs even if this one throws, and gives back
+// the jobs.
 mtp::mtp(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
          unsigned max_pictures, const processor_set& processors)
     : mtp(allocator, sink, thread_count, processors) {
@@ -119,7 +120,8 @@ bool mtp::has_readers(const picture_c& picture) const {
   return false;
 }
 
-// The job may be complete when its last task has been let go.
+// Starts the tasks of a job. Once the last one has been let go, the job may be complete and belong
+// to another picture.
 void mtp::start(pipeline_job_t& job) {
   if (job.tasks.empty()) return complete(job);
   job.tasks_left.store(static_cast<uint32_t>(job.tasks.size()), std::memory_order_relaxed);

@@ -46,10 +46,11 @@ class mtp final : public queue {
   work_planes work_planes_;
   uint64_t picture_count_ = 0;
 
-  std::mutex lock_;  // of everything below but the pool
+  std::mutex lock_;  // guards everything below but the pool
   std::condition_variable changed_;
-  // A ring in decoding order. It has room for one more than may be decoded at once: whoever
-  // finishes a picture starts that one, and no worker has to wait for the host's thread to wake up.
+  // The pictures in hand, a ring in decoding order. It has room for one more than may be decoded at
+  // once: whoever finishes a picture starts that one, and no worker has to wait for the host's
+  // thread to wake up.
   ext_vector<pipeline_job_t*> jobs_;
   bool next_waits_ = false;
   unsigned first_ = 0;
@@ -58,9 +59,9 @@ class mtp final : public queue {
   Clock::time_point busy_since_;  // without a pause worth the name
   bool finalising_ = false;       // a worker is handing pictures to the sink
   uint64_t finished_ = 0;
-  uint64_t finished_seen_ = 0;  // by the host thread
+  uint64_t finished_seen_ = 0;  // what wait_picture, on the host's thread, has seen of it
 
-  SharedThreadPool pool_;  // goes first, with its threads
+  SharedThreadPool pool_;  // destroyed first, so that its threads end before the rest goes
 };
 
 }  // namespace hevc::decoder::pipeline

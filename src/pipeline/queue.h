@@ -16,6 +16,7 @@ class picture_sink {
   ~picture_sink() = default;
 };
 
+// What both engines have in common: stp, without worker threads, and mtp.
 class queue {
  public:
   virtual ~queue() = default;  // waits until idle
@@ -33,8 +34,8 @@ class queue {
   virtual SharedThreadPool* get_thread_pool() = 0;
 };
 
-// Engines are made for a thread count; 0 is the caller's own thread. `max_pictures` may be
-// decoded at once.
+// Makes an engine with that many worker threads; with 0 it decodes on the caller's own thread. Up
+// to `max_pictures` are decoded at once: that number comes from decoder_c::pictures_at_once.
 queue* create_engine(const CExtAllacator& allocator, picture_sink& sink, unsigned thread_count,
                      unsigned max_pictures, const processor_set& processors);
 

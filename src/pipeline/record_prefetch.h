@@ -7,9 +7,10 @@
 
 namespace hevc::decoder::pipeline {
 
-// The places that the CTU, and the next one, will write.
+// Prefetches the records that the CTU, and the next one, will write.
 void prefetch_own_records(const CtuContext& ctu);
-// What it will read of the wavefront row above, which has decoded the CTU to the right.
+// Prefetches the records that the CTU will read of the wavefront row above, which must have decoded
+// the CTU to the right by now.
 void prefetch_records_above(const CtuContext& ctu);
 
 }  // namespace hevc::decoder::pipeline

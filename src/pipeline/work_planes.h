@@ -18,7 +18,7 @@ class work_planes {
   // Gives the picture planes of its own to work in, if its filters need that; or, when its CTB rows
   // are decoded each from left to right, lets it work in windows. Throws std::bad_alloc.
   void take(picture_c& picture, bool in_rows);
-  // Takes them back: the picture is done.
+  // Takes the picture's work planes back when it is done.
   void give_back(picture_c& picture) noexcept;
 
  private:

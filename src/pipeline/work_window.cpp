@@ -25,7 +25,7 @@ namespace {
 // Sizes and positions are in luma samples.
 constexpr int kMaxCtb = 64;
 constexpr int kAbove = kFinalLag + 2;        // SAO looks one row further up, in chroma too
-constexpr int kRows = kAbove + kMaxCtb + 2;  // and, at the picture's end, one further down
+constexpr int kRows = kAbove + kMaxCtb + 2;  // at the picture's end SAO looks one row further down
 // Four CTBs would do, but the more there are, the less often columns move: by 2 % of the speed.
 // From five on it makes no difference.
 constexpr int kColumns = 7 * kMaxCtb;
@@ -82,7 +82,7 @@ struct lines_t {
 constexpr lines_t kUnfiltered = {-Filter::kDeblockingLag, Filter::kDeblockingLag, 0};
 constexpr lines_t kDeblocked = {-kAbove, kAbove - Filter::kDeblockingLag, -Filter::kDeblockingLag};
 
-// Of a luma line in one CTB, with its share of the chroma lines.
+// The size of one luma line of a CTB, with its share of the chroma lines.
 size_t line_bytes(const picture_c& picture) {
   const int bytes = 2 * picture.geometry(0).bytes_per_sample + picture.geometry(1).bytes_per_sample;
   return picture.sps->CtbSizeY * bytes / 2;
@@ -108,7 +108,8 @@ void pass(const CtuContext& ctu, const lines_t& lines, int column) {
   }
 }
 
-// The last column deblocks up to the picture's end.
+// Passes the deblocked lines of a CTB, which end a little before its right side. In the last column
+// they go on to the picture's end: that piece is stored as one more column.
 template <direction D>
 void pass_deblocked(const CtuContext& ctu) {
   pass<D>(ctu, kDeblocked, ctu.ctb_x);

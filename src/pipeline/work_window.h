@@ -15,12 +15,12 @@ class work_window {
  public:
   explicit work_window(const CExtAllacator& allocator) : memory_(allocator) {}
 
-  // Both throw std::bad_alloc.
+  // Take the memory of the window and of a picture's window_lines. Both throw std::bad_alloc.
   void allocate();
   static void prepare_lines(picture_c& picture);
 
-  // In this order for every CTU of a row. move_to sets the CTU's work planes. For a row's first CTU
-  // it also takes lines of the row above, whose first CTU must be decoded by then.
+  // To be called in this order for every CTU of a row. move_to sets the CTU's work planes. For a
+  // row's first CTU it also takes lines of the row above, whose first CTU must be decoded by then.
   // take_above_right, which may come as late as behind the CTU's decoding, and all after it need
   // the CTU above and to the right decoded, and the one above filtered.
   void move_to(CtuContext& ctu);

@@ -14,7 +14,7 @@ inline void prefetch_for_reading(const void* address) {
   __asm__ volatile("prefetcht0 (%0)" : : "r"(address));
 }
 
-// Into the second cache, where it displaces nothing that is in use.
+// Prefetches into the second cache, where it displaces nothing that is in use.
 inline void prefetch_for_later(const void* address) {
   __asm__ volatile("prefetcht1 (%0)" : : "r"(address));
 }
@@ -25,14 +25,14 @@ inline void prefetch_for_writing(const void* address) {
   __asm__ volatile("prefetchw (%0)" : : "r"(address));
 }
 
-// One of these for each cache line of so many bytes.
+// Calls one of the functions above for each cache line of `size` bytes.
 template <void prefetch(const void*)>
 void prefetch_bytes(const void* first, size_t size) {
   for (size_t i = 0; i < size; i += kCacheLine) prefetch(static_cast<const char*>(first) + i);
 }
 
-// Looks again and again, for so long at most; true when the condition has come to hold. It never
-// yields: on a busy machine the thread would be long away, while others count on it.
+// Checks the condition again and again until it holds, which gives true, or the time is over. It
+// never yields: on a busy machine the thread would be long away, while others count on it.
 template <class Condition>
 bool spin_until(std::chrono::microseconds limit, Condition condition) {
   if (condition()) return true;

@@ -10,10 +10,12 @@ namespace dec_hevc_core {
 
 class processor_set {
  public:
-  // The process's at this moment. The system keeps masks only for threads: these are the processors
-  // of the main thread and of the caller, since a host may have pinned either.
+  // The processors that the process may use at this moment. The system keeps masks only for
+  // threads: this joins those of the main thread and of the caller, since a host may have pinned
+  // either.
   static processor_set of_process();
-  // Those of them that the NUMA node has; all of them for no node, or for one that has none.
+  // The process's processors on a NUMA node; all of them for node -1, or when the node has none of
+  // them.
   static processor_set near(int32_t node);
   // Reads a list like "0-3,8" as the system writes them.
   static processor_set parse(const char* list);

@@ -57,11 +57,11 @@ struct context_variable_t {
   unsigned pStateIdx() const { return bits >> 2 & 63; }
   unsigned valMps() const { return bits >> 1 & 1; }
   uint32_t last_bin() const { return static_cast<uint32_t>(bits >> 63); }
-  // Both ranges are shifted by kCabacShift.
+  // The less probable bin's part of `range`. Both numbers are shifted by kCabacShift.
   uint64_t range_lps(uint64_t range) const {
     return bits << (range >> (kCabacShift + 3) & 0x18) & uint64_t{0xFF} << kCabacShift;
   }
-  // What it becomes after the more probable bin (0) and after the other (1).
+  // The two variables that can follow: [0] after the more probable bin, [1] after the other.
   const context_variable_t* successors() const;
   bool operator==(const context_variable_t&) const = default;
 };
@@ -112,7 +112,7 @@ struct cabac_engine_t {
     next += mark >> 3;
   }
 
-  // Without a branch on the outcome: few bins can be foreseen.
+  // Decodes a bin without a branch on its value, since few bins can be foreseen.
   uint32_t decode_decision(context_variable_t& context) {
     const context_variable_t* const successors = context.successors();
     const uint64_t range_lps = context.range_lps(range);
@@ -176,7 +176,8 @@ struct cabac_engine_t {
     return false;
   }
 
-  // The engine has read 9 bits and one for each shift since; what follows is byte-aligned.
+  // After a terminate bin of 1: the byte at which raw data, or the next start, follows. The engine
+  // has read 9 bits and one for each shift since.
   const uint8_t* position() const { return next - (54 - __builtin_ctzll(value)) / 8; }
 
  private:

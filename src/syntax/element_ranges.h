@@ -29,7 +29,8 @@ inline int32_t read_se(bit_reader_t& reader, range_t allowed) {
   return value;
 }
 
-// Doubled. Any value will do: the filter clips the sums that it looks up.
+// Reads beta_offset_div2 or tc_offset_div2; the result is doubled. Any value will do: the filter
+// clips the sums that it looks up.
 inline int8_t read_deblocking_offset(bit_reader_t& reader) {
   return static_cast<int8_t>(int64_t{reader.read_se()} * 2);
 }

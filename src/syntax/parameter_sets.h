@@ -24,7 +24,7 @@ class parameter_set_history_c {
   void drop_all();
   void reset();  // forgets everything
 
-  // A picture's hold on a record; any thread.
+  // Begin and end a picture's hold on a record, on any thread.
   static void add_reference(const T* record);
   static void release(const T* record);
 
@@ -47,7 +47,7 @@ class parameter_set_history_c {
   }
 
  private:
-  bool has_holders() const;  // pictures
+  bool has_holders() const;  // whether a picture holds any record
   T* take_free();
   const T* put(T* record);
 

@@ -19,7 +19,8 @@ void append(st_rps_t& set, int32_t delta_poc, bool used) {
   ++(delta_poc < 0 ? set.NumNegativePics : set.NumPositivePics);
 }
 
-// The closest picture first on either side of the current one, the earlier side in front.
+// The order of a set's entries: earlier pictures, then later ones, the closest first on either
+// side.
 bool precedes(int32_t a, int32_t b) { return (a < 0) != (b < 0) ? a < 0 : a < 0 ? a > b : a < b; }
 
 void sort_entries(st_rps_t& set) {

@@ -217,7 +217,7 @@ void parse_filter_control(slice_segment_header_t& header, const pps_t& pps, bit_
       pps.pps_loop_filter_across_slices_enabled_flag && (!filters || reader.read_flag());
 }
 
-// What dependent segments take over.
+// Parses the part of a header that dependent segments take over.
 void parse_slice(slice_segment_header_t& header, const sps_t& sps, const pps_t& pps,
                  bool first_after_start, bit_reader_t& reader) {
   reader.skip_bits(pps.num_extra_slice_header_bits);

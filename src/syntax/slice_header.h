@@ -13,8 +13,8 @@ struct active_parameter_sets_t {
 };
 
 struct slice_parse_context_t {
-  // Those of the picture in progress: later segments are parsed with them and may name no other
-  // PPS. Null when no picture is in progress.
+  // The parameter sets of the picture in progress: later segments are parsed with them and may name
+  // no other PPS. Null when no picture is in progress.
   active_parameter_sets_t active;
   // The next picture is the first after a start or an end of sequence.
   bool first_after_start = false;

@@ -34,7 +34,7 @@ void parse_conformance_window(sps_t& sps, bit_reader_t& reader) {
   if (!sps.conformance_window_flag) return;
   for (uint16_t* const offset : {&sps.conf_win_left_offset, &sps.conf_win_right_offset,
                                  &sps.conf_win_top_offset, &sps.conf_win_bottom_offset}) {
-    // Beyond the largest picture all are the same.
+    // 16 bits will do: all offsets beyond the largest picture have the same effect.
     *offset = static_cast<uint16_t>(std::min(reader.read_ue(), 0xFFFFu));
   }
 }

@@ -17,8 +17,8 @@ void parse_timing_info(vps_t& vps, bit_reader_t& reader) {
   }
   const uint32_t count = read_ue(reader, vps_num_hrd_parameters);
   vps.vps_num_hrd_parameters = count;
-  // Read for the position only. One record for all: a structure without common information has
-  // that of the one before.
+  // The HRD structures are read only to get past them. One record serves for all: a structure
+  // without common information has that of the one before.
   hrd_parameters_t hrd = {};
   for (uint32_t i = 0; i < count; ++i) {
     vps.hrd_layer_set_idx[i] = reader.read_ue();

@@ -20,7 +20,7 @@ bool parse_sub_layer_ordering_info(uint8_t (&max_dec_pic_buffering)[kMaxSubLayer
                                    uint32_t (&max_latency)[kMaxSubLayers], unsigned sub_layers,
                                    bit_reader_t& reader);
 
-// Without common information the structure has that of the record's last use.
+// When no common information is present, the record keeps what it has of it.
 void parse_hrd_parameters(hrd_parameters_t& record, bool common_info_present, unsigned sub_layers,
                           bit_reader_t& reader);
 

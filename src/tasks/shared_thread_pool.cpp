@@ -14,7 +14,8 @@ namespace {
 // The long one is about the time for which a worker has nothing to do between two wavefronts.
 constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 
-// Plain work is shared out in equal parts: the others are about to finish theirs.
+// How long a thread stays awake for others' plain work. It is shared out in equal parts, so they
+// are about to finish theirs.
 constexpr std::chrono::microseconds kWaitForPlainWork(100);
 
 // Threads that are created meanwhile leave the process's signals to the host's own, which may count
@@ -91,7 +92,7 @@ bool TaskQueue::take_back(pool_task_t& task) {
 TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
   std::unique_lock guard = take_lock();
   while (ready_ == 0 && !stopped_) {
-    // When something comes soon, to fall asleep and be woken takes longer.
+    // If work comes soon, looking for it is quicker than falling asleep and being woken.
     ++spinning_;
     guard.unlock();
     const auto takes_work = [&] {
@@ -193,7 +194,7 @@ void SharedThreadPool::run(pool_task_t& task) {
 
 void SharedThreadPool::run(SwitchingTask& task) {
   if (!task.context && !lend_context(task)) return task.finished(false);
-  // Only when it has left its stack may another worker go on with it.
+  // Another worker may go on with the task only now, when it has left its stack.
   if (!task.context->enter(task)) return task.proceed();
   take_back_context(task);
   task.finished(true);

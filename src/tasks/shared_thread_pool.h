@@ -33,7 +33,8 @@ class TaskQueue {
     SwitchingTask* task;
   };
 
-  // With more workers than processors, one that spins keeps another from working.
+  // `may_spin` is to be false with more workers than processors: one that spins would keep another
+  // from working.
   explicit TaskQueue(bool may_spin) : may_spin_(may_spin) {}
 
   void push(SwitchingTask& task);
@@ -42,10 +43,11 @@ class TaskQueue {
   work_t pop(bool after_plain_work);  // waits
   void stop();
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
-  // While it is, threads that have to wait stay awake for some time.
+  // Whether more tasks are about to come: if so, threads that have to wait stay awake for some
+  // time.
   bool work_is_near() const { return work_is_near_.load(std::memory_order_relaxed); }
   void set_work_is_near(bool near) { work_is_near_.store(near, std::memory_order_relaxed); }
-  // As spin_until, for the threads of this queue.
+  // Does what spin_until does if the threads of this queue may spin; else it looks only once.
   template <class Condition>
   bool spin(std::chrono::microseconds limit, Condition condition) const {
     return may_spin_ ? spin_until(limit, condition) : condition();
@@ -62,8 +64,8 @@ class TaskQueue {
   SwitchingTask* first_ = nullptr;  // by order
   SwitchingTask* last_ = nullptr;
   std::atomic<unsigned> ready_{0};  // tasks of both kinds; changes under the lock
-  unsigned spinning_ = 0;           // workers that look for them, and
-  unsigned sleeping_ = 0;           // those who have to be woken
+  unsigned spinning_ = 0;           // workers that are awake and look for tasks
+  unsigned sleeping_ = 0;           // workers that have to be woken
   std::atomic<bool> work_is_near_{false};
   bool stopped_ = false;
 };
@@ -98,7 +100,7 @@ class SharedThreadPool {
   CExtAllacator allocator_;
   TaskQueue task_queue_;
   std::mutex done_lock_;
-  std::condition_variable done_;  // a plain task is
+  std::condition_variable done_;  // notified when a plain task is done
   std::mutex contexts_lock_;
   task_context* free_contexts_ = nullptr;
   ext_vector<std::thread> workers_;

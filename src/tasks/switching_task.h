@@ -31,8 +31,8 @@ class task_context {
   static void task_coroutine_entry(task_context* self) { self->task_coroutine_main(); }
 
   void* coroutine_stack_ = nullptr;    // the mapping: a guard page, then the stack
-  void* coroutine_context_ = nullptr;  // the stack pointers of the two, while the other runs
-  void* worker_context_ = nullptr;
+  void* coroutine_context_ = nullptr;  // the task's stack pointer while its worker runs
+  void* worker_context_ = nullptr;     // the worker's stack pointer while the task runs
   SwitchingTask* task_ = nullptr;
   bool finished_ = false;
 
@@ -66,8 +66,9 @@ class alignas(8) SwitchingTask {
 
   progress_event_t awaited = {};  // may be set before the start
   uint64_t order = 0;             // the lowest number goes first
-  // By how many steps it lets others get ahead that it has caught up with, while work is near and
-  // its worker has some. What a step is, its own code knows.
+  // When the task has caught up with one that it follows, it lets that one get this many steps
+  // ahead before it goes on, and so waits less often: only while its worker has other work. The
+  // code that waits knows what a step is.
   uint32_t lead = 0;
   TaskQueue* queue = nullptr;
   SwitchingTask* next = nullptr;  // in the queue, or among those who await the same

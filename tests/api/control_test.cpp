@@ -145,7 +145,7 @@ TEST_F(StreamObject, TheStateIsThatOfThePictureNowHeld) {
   open_with_callbacks([&](const char* name, const void*) {
     if (name == std::string("pic_output_callback")) {
       decoder->picture.info.decoding_error = decoder->picture.info.not_output =
-          1;  // the next one's
+          1;  // the record is the next picture's by now
     }
     return uint8_t{0};
   });
@@ -288,7 +288,7 @@ TEST_F(StreamObject, AResetFromAWorkersCallbackLeavesTheHeldPictureUntilTheNextF
     EXPECT_EQ(decoder->picture.reference_count, 1u);
     EXPECT_EQ(decoder->log, "");
 
-    // Bytes that are fed next belong to what comes after it.
+    // Bytes that are fed next belong to what comes after the reset.
     end();
     EXPECT_TRUE(decoder->log.starts_with(test.log + "end ")) << decoder->log;
     stream->close(std::exchange(stream, nullptr));

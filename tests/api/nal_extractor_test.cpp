@@ -105,7 +105,7 @@ TEST(NalExtractor, TheEndOfABufferCanEndANalUnit) {
   ASSERT_TRUE(extractor.end_of_buffer());
   EXPECT_EQ(take(extractor), (nal_unit{{0x42, 5}, {4}}));
 
-  // The next one may come without a start code, or with one.
+  // After the end of a buffer, the next NAL unit may come without a start code, or with one.
   feed(extractor, {1, 6, 0});
   ASSERT_TRUE(extractor.end_of_buffer());
   EXPECT_EQ(take(extractor), (nal_unit{{1, 6}, {}}));
@@ -134,7 +134,7 @@ TEST(NalExtractor, MemoryGrowsWithTheNalUnitAndNotWithTheFeed) {
   {
     nal_extractor_t extractor(kAllocator);
     EXPECT_EQ(feed(extractor, stream).size(), 100u);
-    EXPECT_EQ(counting_host::allocations, 2);  // the other one for removed_bytes
+    EXPECT_EQ(counting_host::allocations, 2);  // for the NAL unit's bytes and for removed_bytes
 
     const bytes large(0x1000000, 0x55);
     feed(extractor, large);

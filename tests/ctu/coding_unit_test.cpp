@@ -13,7 +13,7 @@
 namespace dec_hevc_core {
 namespace {
 
-// Of every length, also beyond the bins that the engine can peek at.
+// Codes of every length, also of more bins than the engine can peek at.
 TEST(Binarisations, ReadsUnaryAndExpGolombCodes) {
   cabac_encoder encoder;
   const auto for_all_codes = [](auto unary, auto exp_golomb) {

@@ -44,7 +44,7 @@ class ResidualCoding : public testing::Test {
     for (uint8_t& factor : scaling_list_.dc) factor = static_cast<uint8_t>(1 + random_() % 255);
   }
 
-  // 8.6.2 to 8.6.4 of the standard.
+  // Scaling and transformation as clauses 8.6.2 to 8.6.4 of the H.265 standard have them.
   std::vector<int> residual_of(const coded_block& coded, bool scaling_lists) const {
     const transform_block_t& b = coded.block;
     if (b.transquant_bypass) return coded.levels;

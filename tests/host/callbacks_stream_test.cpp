@@ -134,7 +134,7 @@ std::vector<std::string> lines_of(std::vector<std::string> log, std::string_view
   return log;
 }
 
-// All its callbacks answer 0, but it looks for its pictures between the calls.
+// A host whose callbacks all answer 0, and that looks for its pictures between the calls.
 class HostWithoutOutput : public ListeningHost {
  public:
   explicit HostWithoutOutput(const Threading& threading)

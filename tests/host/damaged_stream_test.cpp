@@ -122,8 +122,8 @@ TEST(DamagedPicture, MarksThePicturesThatNeedItAndNoOthers) {
   }
 }
 
-// The pictures behind it have the order counts of the sequence before, whose pictures are still
-// there.
+// An IDR picture is lost. Those behind it have the order counts of the sequence before, whose
+// pictures are still there.
 TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {
   const std::string bytes = test_stream("aud_vps_period");
   NalUnits units = split(bytes);
@@ -143,7 +143,7 @@ TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {
   }
 }
 
-// Nor when little tells of the loss: hardly anything of the sequence before has come.
+// An IDR picture is lost, and little tells of it: hardly anything of the sequence before has come.
 TEST(DamagedPicture, DoesNotReferToAnotherIdrPicture) {
   const struct {
     const char* stream;
@@ -172,7 +172,8 @@ TEST(DamagedPicture, DoesNotReferToAnotherIdrPicture) {
   }
 }
 
-// Pictures of the sequence before leave first, and later ones have their own order counts.
+// An IDR picture that is refused still lets the pictures before it out first, and those behind it
+// count from it.
 TEST(RefusedIdrPicture, StartsASequenceAllTheSame) {
   for (const char* name : {"ra_gop8_idr", "poclsb4_wrap"}) {
     const std::string bytes = test_stream(name);
@@ -313,7 +314,7 @@ TEST(DamagedPicture, KeepsTheCtbsBeforeALostSlice) {
 
 // ---- Memory ----
 
-// The most memory that the library had at once.
+// The memory that the library has now, and the most that it had at once.
 std::atomic<size_t> bytes_in_use, most_bytes;
 
 void* measured_malloc(uint64_t size) {
@@ -342,7 +343,7 @@ std::string repeat(const NalUnits& units, unsigned times) {
   return all;
 }
 
-// Tens of megabytes for small pictures.
+// Each case feeds tens of megabytes to a decoder of small pictures.
 TEST(DamagedStreamMemory, DoesNotGrowWithTheStream) {
   const NalUnits units = split(test_stream("pic_16x16"));
   const auto first_slice =

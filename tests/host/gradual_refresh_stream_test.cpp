@@ -9,7 +9,7 @@
 
 namespace {
 
-// The stream is exact again within so many pictures of any damage.
+// The number of pictures within which the stream is exact again after any damage.
 constexpr int kRefresh = 25;
 
 std::string join(std::span<const NalUnits> pictures) {
@@ -93,7 +93,8 @@ TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
   }
 }
 
-// Nor does one that only promises pictures that look right, or that can't be true.
+// A recovery point ends no marks when it promises only pictures that look right, or what can't be
+// true.
 TEST_F(GradualRefresh, KeepsItsMarksWithoutAPromise) {
   for (const NalUnit& point : {recovery_point(kRefresh, false), recovery_point(0, true)}) {
     std::vector<NalUnits> edited = few;

@@ -18,7 +18,8 @@ std::ostream& operator<<(std::ostream& out, const Failure& failure) {
 
 class OutOfMemory : public testing::TestWithParam<Failure> {};
 
-// Its pictures take the places of the first stream's, but are wider and have no SAO.
+// Decodes another stream, whose pictures take the places of the first one's, but are wider and have
+// no SAO.
 std::vector<OutputPicture> go_on(StreamHost& host) {
   static const std::string bytes = test_stream("pic_wide_1024x32");
   host.pictures.clear();

@@ -79,8 +79,9 @@ std::vector<Step> make_script(Random& random, size_t size) {
 
 // What came out of a stream. Hosts that drop pictures can't know how many would have come.
 struct Record {
-  std::vector<std::vector<OutputPicture>> output = {{}};  // up to each dropping of pictures
-  std::vector<int32_t> decoded;                           // the order counts of pic_decoded
+  // A new list begins wherever the host has dropped pictures.
+  std::vector<std::vector<OutputPicture>> output = {{}};
+  std::vector<int32_t> decoded;  // the order counts of pic_decoded
   unsigned errors = 0;
 };
 

@@ -151,7 +151,7 @@ NalUnits with_messages(const char* name) {
   return units;
 }
 
-// How many of them the picture has that was output last.
+// How many SEI messages the picture has that was output last.
 unsigned count_messages(StreamHost& host) {
   sei_list_t messages = {};
   host.control(CTRL_GET_SEI_MESSAGES, 0, &messages, sizeof messages);
@@ -226,7 +226,7 @@ TEST(Settings, GivePicturesInDecodingOrder) {
   }
 }
 
-// In streams without reordering, that is.
+// Holds for streams without reordering.
 TEST(Settings, GiveEachPictureWithItsOwnBuffer) {
   for (const char* name : {"wp_p_ldp_flash", "slices_bytes_dependent_bytes", "listmod_ldb"}) {
     const std::vector<NalUnits> pictures = access_units(split(test_stream(name)));
@@ -245,7 +245,7 @@ TEST(Settings, GiveEachPictureWithItsOwnBuffer) {
   }
 }
 
-// No NAL unit needs a start code then.
+// In this input mode no NAL unit needs a start code.
 TEST(Settings, TakeEachBufferAsANalUnit) {
   for (const char* name : {"ra_gop8_idr", "tiles_slices_dependent"}) {
     const NalUnits units = split(test_stream(name));

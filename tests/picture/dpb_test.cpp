@@ -17,8 +17,8 @@ enum class Kind {
   plain,
   hidden,   // not for output
   refused,  // has no segment
-  drops,    // starts a sequence, and those before that wait for output go
-  outputs,  // starts one, and they leave
+  drops,    // starts a sequence; earlier pictures that wait for output are lost
+  outputs,  // starts a sequence; earlier pictures that wait are output
 };
 
 struct CodedPicture {
@@ -38,7 +38,7 @@ struct Case {
   const char* name;
   Settings settings;
   std::vector<CodedPicture> pictures;  // in decoding order
-  const char* output;                  // order counts; a bar behind what each picture lets out
+  const char* output;                  // order counts, with a bar behind what left at each picture
 };
 
 class Buffer {

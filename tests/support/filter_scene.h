@@ -206,7 +206,7 @@ class FilterScene {
     for (uint32_t ts = 0; ts < sps.PicSizeInCtbsY; ++ts) {
       const CtuContext ctu(*picture, tiles_.CtbAddrTsToRs[ts]);
       base_qp_ = pick(15, 51);
-      // Whatever an earlier picture has left.
+      // Edges are only added to what is there, so the records have to start without any.
       picture->coding_tree.conceal_ctb(sps, ctu.ctb_addr);
       edges_ = &picture->coding_tree.edges[ctu.ctb_addr];
       if (!ctu.segment.is_intra()) {

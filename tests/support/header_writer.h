@@ -24,7 +24,7 @@ struct profile_syntax {
   }
 };
 
-// max_dec_pic_buffering_minus1, max_num_reorder_pics and max_latency_increase_plus1.
+// What a VPS and an SPS both say of the decoded picture buffer, once for all sub-layers.
 struct ordering_info_syntax {
   uint32_t max_dec_pic_buffering_minus1 = 4;
   uint32_t max_num_reorder_pics = 2;

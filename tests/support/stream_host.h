@@ -149,11 +149,11 @@ class StreamHost {
   }
 
   input_stream_t* stream;
-  std::function<void(const picture_info_t&)> on_picture;  // before it joins:
+  std::function<void(const picture_info_t&)> on_picture;  // called before it joins `pictures`
   std::vector<OutputPicture> pictures;
-  Md5 md5;  // of all their samples
+  Md5 md5;  // of the samples of all output pictures
   std::atomic<unsigned> errors = 0;
-  std::atomic<unsigned> error_codes = 0;  // a bit for each that came
+  std::atomic<unsigned> error_codes = 0;  // bit n is set when code n came
   uint32_t states = 0;                    // all KQ_STATE_... that were set
 
   static void* resources(const char* name) {

@@ -27,7 +27,7 @@ inline int64_t clip_to_int16(int64_t value) {
   return std::clamp<int64_t>(value, INT16_MIN, INT16_MAX);
 }
 
-// Scaled coefficients to residual samples, both row after row.
+// Turns scaled coefficients into residual samples, both row after row.
 inline std::vector<int> inverse_transform(transform_kind kind, unsigned size, unsigned bit_depth,
                                           const std::vector<int>& coefficients) {
   const auto m = [&](unsigned k, unsigned n) {
