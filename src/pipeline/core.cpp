@@ -1,7 +1,5 @@
 #include "pipeline/core.h"
 
-#include "platform/assert.h"
-
 namespace hevc::decoder::pipeline {
 
 void core::prepare(const sps_t& sps) {
@@ -21,25 +19,6 @@ void core::release() noexcept {
   allocator_.destroy(filter_);
   decoder_ = nullptr;
   filter_ = nullptr;
-}
-
-core_stock::~core_stock() {
-  KQ_ASSERT(lent_ == 0);
-  while (free_) allocator_.destroy(std::exchange(free_, free_->next_free_));
-}
-
-core& core_stock::take() {
-  core* taken = nullptr;
-  if (const std::lock_guard guard(lock_); free_) taken = std::exchange(free_, free_->next_free_);
-  if (!taken) taken = allocator_.create<core>(allocator_);
-  ++lent_;
-  return *taken;
-}
-
-void core_stock::give_back(core& used) noexcept {
-  const std::lock_guard guard(lock_);
-  used.next_free_ = std::exchange(free_, &used);
-  --lent_;
 }
 
 }  // namespace hevc::decoder::pipeline

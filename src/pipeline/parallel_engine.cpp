@@ -33,7 +33,7 @@ class mtp::DecodingTask final : public SwitchingTask {
   }
 
   void prepare() override {
-    core_ = &engine_.cores_.take();
+    core_ = &engine_.cores_.take(engine_.allocator_);
     core_->prepare(*job_.picture->sps);
   }
   void run() override { decode_unit(*core_, *job_.picture, unit_, this); }

@@ -6,6 +6,7 @@
 #include "pipeline/queue.h"
 #include "pipeline/work_planes.h"
 #include "tasks/shared_thread_pool.h"
+#include "tasks/stock.h"
 
 namespace hevc::decoder::pipeline {
 
@@ -42,7 +43,7 @@ class mtp final : public queue {
 
   CExtAllacator allocator_;
   picture_sink& sink_;
-  core_stock cores_;
+  stock<core> cores_;  // for the tasks that are under way
   work_planes work_planes_;
   uint64_t picture_count_ = 0;
 

@@ -130,8 +130,8 @@ void SwitchingTask::proceed() {
 
 SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count,
                                    const processor_set& processors)
-    : allocator_(allocator),
-      task_queue_(thread_count <= processors.count()),
+    : task_queue_(thread_count <= processors.count()),
+      contexts_(allocator),
       workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
   const signals_left_to_host guard;
@@ -148,11 +148,6 @@ SharedThreadPool::~SharedThreadPool() {
   KQ_ASSERT(!task_queue_.has_work());
   task_queue_.stop();
   for (std::thread& worker : workers_) worker.join();
-  while (free_contexts_) {
-    task_context* const context = free_contexts_;
-    free_contexts_ = context->next;
-    allocator_.destroy(context);
-  }
 }
 
 void SharedThreadPool::submit(std::span<pool_task_t* const> tasks) {
@@ -201,13 +196,8 @@ void SharedThreadPool::run(SwitchingTask& task) {
 }
 
 bool SharedThreadPool::lend_context(SwitchingTask& task) {
-  {
-    const std::lock_guard guard(contexts_lock_);
-    task.context = free_contexts_;
-    if (free_contexts_) free_contexts_ = free_contexts_->next;
-  }
   try {
-    if (!task.context) task.context = allocator_.create<task_context>();
+    task.context = &contexts_.take();
     task.prepare();
     return true;
   } catch (const std::bad_alloc&) {
@@ -217,9 +207,7 @@ bool SharedThreadPool::lend_context(SwitchingTask& task) {
 }
 
 void SharedThreadPool::take_back_context(SwitchingTask& task) {
-  const std::lock_guard guard(contexts_lock_);
-  task.context->next = free_contexts_;
-  free_contexts_ = std::exchange(task.context, nullptr);
+  contexts_.give_back(*std::exchange(task.context, nullptr));
 }
 
 }  // namespace dec_hevc_core

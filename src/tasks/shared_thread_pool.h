@@ -10,6 +10,7 @@
 #include "platform/allocator.h"
 #include "platform/processor_hints.h"
 #include "platform/processors.h"
+#include "tasks/stock.h"
 #include "tasks/switching_task.h"
 
 namespace dec_hevc_core {
@@ -97,12 +98,10 @@ class SharedThreadPool {
   bool lend_context(SwitchingTask& task);
   void take_back_context(SwitchingTask& task);
 
-  CExtAllacator allocator_;
   TaskQueue task_queue_;
   std::mutex done_lock_;
   std::condition_variable done_;  // notified when a plain task is done
-  std::mutex contexts_lock_;
-  task_context* free_contexts_ = nullptr;
+  stock<task_context> contexts_;
   ext_vector<std::thread> workers_;
 };
 

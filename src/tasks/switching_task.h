@@ -24,7 +24,7 @@ class task_context {
   // Task side: back to the worker.
   void leave();
 
-  task_context* next = nullptr;  // in the list of free ones
+  task_context* next_free = nullptr;  // for stock
 
  private:
   [[noreturn]] void task_coroutine_main();
