@@ -9,6 +9,7 @@
 #include "ctu/motion_front.h"
 #include "picture/ctu_context.h"
 #include "picture/picture.h"
+#include "syntax/parameter_set_derivation.h"
 
 namespace dec_hevc_core {
 
@@ -129,7 +130,6 @@ class FilterScene {
   }
 
   void make_parameter_sets() {
-    const int size = 1 << o_.ctb_log2_size;
     sps.pic_width_in_luma_samples = static_cast<uint16_t>(o_.width);
     sps.pic_height_in_luma_samples = static_cast<uint16_t>(o_.height);
     sps.chroma_format_idc = 1;
@@ -137,15 +137,9 @@ class FilterScene {
     sps.BitDepthC = static_cast<uint8_t>(o_.bit_depth_c);
     sps.sample_adaptive_offset_enabled_flag = o_.sao;
     sps.pcm_enabled_flag = sps.pcm_loop_filter_disabled_flag = o_.exemptions;
-    sps.CtbLog2SizeY = static_cast<uint8_t>(o_.ctb_log2_size);
-    sps.CtbSizeY = static_cast<uint8_t>(size);
-    sps.PicWidthInCtbsY = static_cast<uint16_t>((o_.width + size - 1) / size);
-    sps.PicHeightInCtbsY = static_cast<uint16_t>((o_.height + size - 1) / size);
-    sps.PicSizeInCtbsY = uint32_t{sps.PicWidthInCtbsY} * sps.PicHeightInCtbsY;
-    sps.ctb_width_in_units4 = static_cast<uint8_t>(size / 4);
-    sps.ctb_width_in_units8 = static_cast<uint8_t>(size / 8);
-    sps.units4_per_ctb = static_cast<uint16_t>(size * size / 16);
-    sps.units8_per_ctb = static_cast<uint8_t>(size * size / 64);
+    sps.log2_min_luma_coding_block_size = 3;
+    sps.log2_diff_max_min_luma_coding_block_size = static_cast<uint8_t>(o_.ctb_log2_size - 3);
+    derive_sps_variables(sps);
 
     pps.pps_cb_qp_offset = static_cast<int8_t>(pick(-12, 12));
     pps.pps_cr_qp_offset = static_cast<int8_t>(pick(-12, 12));

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "picture/ctu_context.h"
+#include "syntax/parameter_set_derivation.h"
 
 namespace dec_hevc_core {
 
@@ -21,16 +22,9 @@ struct picture_fixture {
     sps.pic_width_in_luma_samples = static_cast<uint16_t>(width);
     sps.pic_height_in_luma_samples = static_cast<uint16_t>(height);
     sps.BitDepthY = sps.BitDepthC = static_cast<uint8_t>(bit_depth);
-    sps.CtbLog2SizeY = static_cast<uint8_t>(CtbLog2SizeY);
-    sps.CtbSizeY = static_cast<uint8_t>(1 << CtbLog2SizeY);
     sps.log2_min_luma_coding_block_size = 3;
-    sps.ctb_width_in_units8 = sps.CtbSizeY / 8;
-    sps.ctb_width_in_units4 = sps.CtbSizeY / 4;
-    sps.units8_per_ctb = sps.ctb_width_in_units8 * sps.ctb_width_in_units8;
-    sps.units4_per_ctb = sps.ctb_width_in_units4 * sps.ctb_width_in_units4;
-    sps.PicWidthInCtbsY = static_cast<uint16_t>((width + sps.CtbSizeY - 1) >> CtbLog2SizeY);
-    sps.PicHeightInCtbsY = static_cast<uint16_t>((height + sps.CtbSizeY - 1) >> CtbLog2SizeY);
-    sps.PicSizeInCtbsY = uint32_t{sps.PicWidthInCtbsY} * sps.PicHeightInCtbsY;
+    sps.log2_diff_max_min_luma_coding_block_size = static_cast<uint8_t>(CtbLog2SizeY - 3);
+    derive_sps_variables(sps);
     pps.Log2ParMrgLevel = 2;
     set_tile_columns({sps.PicWidthInCtbsY});
     pps.tiles = &tiles;
