@@ -1,23 +1,13 @@
 #pragma once
-// What the processor offers.
+// The vector instructions that the processor has and the kernels use.
 
 #include <cstdint>
 
 namespace dec_hevc_core {
 
 enum cpu_feature : uint32_t {
-  CPU_MMX = 0x20,
-  CPU_3DNOW = 0x80,
-  CPU_MMXEXT = 0x200,
   CPU_SSE2 = 0x2000,
-  CPU_SSE3 = 0x8000,
-  CPU_SSE = 0x10000,
   CPU_SSSE3 = 0x20000,
-  CPU_SSE42 = 0x40000,
-  CPU_SSE41 = 0x80000,
-  CPU_LZCNT = 0x100000,
-  CPU_AVX = 0x200000,
-  CPU_FMA3 = 0x400000,
   CPU_AVX2 = 0x800000,
 };
 

@@ -2,6 +2,9 @@
 #include <sched.h>
 
 #include <cstring>
+#include <fstream>
+#include <string>
+#include <utility>
 
 #include "platform/allocator.h"
 #include "platform/cpu_features.h"
@@ -11,30 +14,21 @@
 namespace dec_hevc_core {
 namespace {
 
-TEST(CpuFeatures, EqualWhatTheCompilerFinds) {
-  __builtin_cpu_init();
-  detect_cpu_features(0xFFFFFFFF);
-  const struct {
-    uint32_t feature;
-    bool present;
-  } cases[] = {
-      {CPU_MMX, __builtin_cpu_supports("mmx") != 0},
-      {CPU_SSE | CPU_MMXEXT, __builtin_cpu_supports("sse") != 0},
-      {CPU_SSE2, __builtin_cpu_supports("sse2") != 0},
-      {CPU_SSE3, __builtin_cpu_supports("sse3") != 0},
-      {CPU_SSSE3, __builtin_cpu_supports("ssse3") != 0},
-      {CPU_SSE41, __builtin_cpu_supports("sse4.1") != 0},
-      {CPU_SSE42, __builtin_cpu_supports("sse4.2") != 0},
-      {CPU_AVX, __builtin_cpu_supports("avx") != 0},
-      {CPU_FMA3, __builtin_cpu_supports("fma") != 0},
-      {CPU_AVX2, __builtin_cpu_supports("avx2") != 0},
-  };
-  for (const auto& test : cases) {
-    EXPECT_EQ(cpu_has(test.feature), test.present ? test.feature : 0) << std::hex << test.feature;
+TEST(CpuFeatures, AreThoseThatTheSystemLists) {
+  std::ifstream file("/proc/cpuinfo");
+  std::string line;
+  while (std::getline(file, line) && !line.starts_with("flags")) {
+  }
+  line += ' ';
+  detect_cpu_features(~0u);
+  const std::pair<uint32_t, const char*> cases[] = {
+      {CPU_SSE2, " sse2 "}, {CPU_SSSE3, " ssse3 "}, {CPU_AVX2, " avx2 "}};
+  for (const auto& [feature, flag] : cases) {
+    EXPECT_EQ(cpu_has(feature) != 0, line.find(flag) != std::string::npos) << flag;
   }
 
   detect_cpu_features(CPU_SSE2);
-  EXPECT_EQ(cpu_has(0xFFFFFFFF), uint32_t{CPU_SSE2});
+  EXPECT_EQ(cpu_has(~0u), uint32_t{CPU_SSE2});
 }
 
 void pin_this_thread() {
