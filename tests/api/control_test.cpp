@@ -17,6 +17,11 @@ constexpr const char* kCallbackNames[] = {
     "nalu_callback",        "pic_callback",         "pic_decoded_callback", "pic_output_callback",
     "pic_skipped_callback", "slice_header_callback"};
 
+// The state word's bits of a picture that was output, with the parameter sets that come with it,
+// and those that are added for a good one.
+constexpr uint32_t kPictureState = KQ_STATE_PICTURE | KQ_STATE_SPS | KQ_STATE_PPS;
+constexpr uint32_t kGoodState = KQ_STATE_PICTURE_GOOD | KQ_STATE_PICTURE_DECODED;
+
 bool callbacks_present = false;
 int host_context;
 std::function<uint8_t(const char* name, const void* record)> on_callback;
@@ -90,21 +95,27 @@ class StreamObject : public testing::Test {
 // ---- Feeding ----
 
 TEST_F(StreamObject, EventsStopTheFeed) {
-  constexpr uint32_t kPicture = 0x200900, kGood = 0x500000;
   const struct {
     const char* letters;
     bool started;
     uint32_t taken;
     uint32_t state;
   } cases[] = {
-      {"...s..", false, 4, 0x101},  {"...s..", true, 6, 0x100},
-      {".p.", false, 2, 0x801},     {".p.", true, 3, 0x800},
-      {".n5.", false, 3, 0x401},    {".n5.", true, 4, 0x400},
-      {"spv.", true, 3, 0x8000901}, {"e.", true, 1, 0x4000001},
-      {"hbdk", true, 4, 0},         {".o.", true, 2, kPicture | kGood | 1},
-      {".x.", true, 2, 2},          {"sx.", true, 2, 0x102},
-      {".m.", true, 2, 2},          {"D.", true, 2, 0},
-      {".!.", true, 3, 2},  // what was fed is lost
+      {"...s..", false, 4, KQ_STATE_SPS | KQ_STATE_STOPPED},
+      {"...s..", true, 6, KQ_STATE_SPS},
+      {".p.", false, 2, KQ_STATE_PPS | KQ_STATE_STOPPED},
+      {".p.", true, 3, KQ_STATE_PPS},
+      {".n5.", false, 3, KQ_STATE_NAL_TYPE_5 | KQ_STATE_STOPPED},
+      {".n5.", true, 4, KQ_STATE_NAL_TYPE_5},
+      {"spv.", true, 3, KQ_STATE_SPS | KQ_STATE_PPS | KQ_STATE_VPS | KQ_STATE_STOPPED},
+      {"e.", true, 1, KQ_STATE_SEI | KQ_STATE_STOPPED},
+      {"hbdk", true, 4, 0},
+      {".o.", true, 2, kPictureState | kGoodState | KQ_STATE_STOPPED},
+      {".x.", true, 2, KQ_STATE_ERROR},
+      {"sx.", true, 2, KQ_STATE_SPS | KQ_STATE_ERROR},
+      {".m.", true, 2, KQ_STATE_ERROR},
+      {"D.", true, 2, 0},
+      {".!.", true, 3, KQ_STATE_ERROR},  // what was fed is lost
   };
   for (const auto& test : cases) {
     open();
@@ -121,7 +132,7 @@ TEST_F(StreamObject, AStoppedStreamTakesNothingUntilItsStateIsCleared) {
   EXPECT_EQ(feed("v.."), 1u);
   EXPECT_EQ(feed(".."), 0u);
   EXPECT_EQ(end(), 1u);
-  EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), 0x8000001u);
+  EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), uint32_t{KQ_STATE_VPS | KQ_STATE_STOPPED});
   EXPECT_EQ(control(CTRL_GET_AND_CLEAR_STATE), 0u);
   EXPECT_EQ(feed(".."), 2u);
   EXPECT_EQ(end(), 0u);
@@ -138,7 +149,7 @@ TEST_F(StreamObject, AnOutputPictureIsHeldUntilTheNextFeed) {
 
   decoder->picture.info.decoding_error = decoder->picture.info.not_output = 1;
   feed("o");
-  EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
+  EXPECT_EQ(control(CTRL_GET_STATE), kPictureState | KQ_STATE_STOPPED);
 }
 
 TEST_F(StreamObject, TheStateIsThatOfThePictureNowHeld) {
@@ -151,11 +162,11 @@ TEST_F(StreamObject, TheStateIsThatOfThePictureNowHeld) {
   });
   control(CTRL_START_DECODING);
   EXPECT_EQ(feed("o"), 1u);
-  EXPECT_EQ(control(CTRL_GET_STATE), 0x700901u);
+  EXPECT_EQ(control(CTRL_GET_STATE), kPictureState | kGoodState | KQ_STATE_STOPPED);
   control(CTRL_GET_AND_CLEAR_STATE);
   decoder->picture.info.decoding_error = decoder->picture.info.not_output = 0;
   EXPECT_EQ(feed("oo"), 2u);
-  EXPECT_EQ(control(CTRL_GET_STATE), 0x200901u);
+  EXPECT_EQ(control(CTRL_GET_STATE), kPictureState | KQ_STATE_STOPPED);
 }
 
 TEST_F(StreamObject, EndingGivesOnePictureACallAndThen0) {
@@ -227,16 +238,17 @@ TEST_F(StreamObject, TheHostMayCloseFromAnyCallback) {
 }
 
 TEST_F(StreamObject, ResettingFromACallbackWaitsForTheOuterCall) {
+  constexpr uint32_t kStopped = kPictureState | kGoodState | KQ_STATE_STOPPED;
   const struct {
     const char* name;
     std::function<void()> action;
     std::string log;
     uint32_t state;
   } cases[] = {
-      {"slot", [&] { stream->reset(stream); }, "reset ", 0x700901},
+      {"slot", [&] { stream->reset(stream); }, "reset ", kStopped},
       {"code", [&] { EXPECT_EQ(control(CTRL_RESET), KQ_CONTROL_DONE); }, "reset ", 0},
       {"discard", [&] { EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE); }, "discard ", 0},
-      {"feed", [&] { EXPECT_EQ(feed("abc") + end(), 0u); }, "", 0x700901},
+      {"feed", [&] { EXPECT_EQ(feed("abc") + end(), 0u); }, "", kStopped},
   };
   for (const auto& test : cases) {
     open_with_callbacks([&](const char*, const void*) {

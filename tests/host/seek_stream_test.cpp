@@ -147,6 +147,8 @@ class BusyHost : public StreamHost {
   std::atomic<bool> is_busy = false;
   unsigned skipped = 0;    // pictures
   unsigned unwritten = 0;  // and of those, with samples that nobody has written
+  // With one worker pictures_at_once (src/api/decoder_pictures.cpp) is 3, and the engine takes one
+  // more that waits for its turn.
   static constexpr unsigned kInFlight = 4;
   static constexpr uint8_t kFresh = 1;  // what new memory holds; no sample there has that value
 
