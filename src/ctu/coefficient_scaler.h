@@ -9,6 +9,7 @@
 
 namespace dec_hevc_core {
 
+// For every qP: the highest is 51, and 36 more at a depth of 14 bits.
 consteval std::array<uint32_t, 88> make_level_scales() {
   constexpr uint32_t kLevelScale[6] = {40, 45, 51, 57, 64, 72};
   std::array<uint32_t, 88> scales = {};

@@ -148,7 +148,7 @@ KQ_INLINE bool decode_levels(cabac_engine_t& engine, context_variable_t* greater
     cRiceParam += (level > 3u << cRiceParam) & (cRiceParam < 4);
   }
   run.finish();
-  block.signs |= sum & hidden;
+  block.signs |= sum & hidden;  // the sign that isn't coded is the parity of all levels
   return greater1;
 }
 

@@ -88,12 +88,14 @@ size_t line_bytes(const picture_c& picture) {
   return picture.sps->CtbSizeY * bytes / 2;
 }
 
+// Where the picture keeps lines of a column of CTBs for the next row.
 uint8_t* stored(const picture_c& picture, const lines_t& lines, int column) {
   return picture.window_lines.data() + (column * kAbove + kAbove + lines.top) * line_bytes(picture);
 }
 
 enum direction { kFromAbove, kToBelow };
 
+// Copies lines of a column of CTBs between the window and the place where the picture keeps them.
 template <direction D>
 void pass(const CtuContext& ctu, const lines_t& lines, int column) {
   const int size = ctu.sps.CtbSizeY;

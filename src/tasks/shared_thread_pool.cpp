@@ -70,6 +70,8 @@ void TaskQueue::push(std::span<pool_task_t* const> tasks) {
   announce(guard, static_cast<unsigned>(tasks.size()));
 }
 
+// Lets go of the lock, and wakes workers for `count` new tasks unless enough of them are awake and
+// look for tasks already.
 void TaskQueue::announce(std::unique_lock<std::mutex>& guard, unsigned count) {
   const unsigned ready = ready_ += count, sleeping = sleeping_;
   const unsigned wanted = std::min({count, sleeping, ready - std::min(ready, spinning_)});
