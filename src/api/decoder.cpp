@@ -105,6 +105,7 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
       return;
     case kNalAud:
       run_.current_is_over = true;
+      if (next_) next_->sei.clear();  // messages of a picture that never came
       return;
     case kNalEos:
     case kNalEob:

@@ -9,30 +9,45 @@
 namespace dec_hevc_core {
 namespace {
 
-// Only the start, because a picture that comes again may have been cut off the first time.
-uint32_t hash_start(const bit_reader_t& reader) {
-  constexpr uint64_t kMost = 64;
-  const uint64_t position = reader.byte_position();
-  const std::string_view data(reinterpret_cast<const char*>(reader.data()) + position,
-                              std::min(reader.size() - position, kMost));
-  return static_cast<uint32_t>(std::hash<std::string_view>()(data));
-}
+constexpr uint32_t kStart = 64;  // bytes
 
 }  // namespace
 
-void order_counts_t::add(const picture_c& picture, const bit_reader_t& reader) {
-  entries_[count_++ % entries_.size()] = {picture.PicOrderCntVal, hash_start(reader)};
+order_counts_t::entry_t order_counts_t::entry_of(const picture_c& picture,
+                                                 const bit_reader_t& reader) {
+  const std::string_view data(reinterpret_cast<const char*>(reader.data()) + reader.byte_position(),
+                              reader.size() - reader.byte_position());
+  const std::hash<std::string_view> hash;
+  return {picture.PicOrderCntVal, static_cast<uint32_t>(data.size()),
+          static_cast<uint32_t>(hash(data.substr(0, kStart))), static_cast<uint32_t>(hash(data))};
 }
 
-bool order_counts_t::has_another(const picture_c& picture, const bit_reader_t& reader) const {
+const order_counts_t::entry_t* order_counts_t::find(int32_t PicOrderCntVal) const {
   const auto end = entries_.begin() + std::min<size_t>(count_, entries_.size());
   const auto found = std::find_if(entries_.begin(), end, [&](const entry_t& entry) {
-    return entry.PicOrderCntVal == picture.PicOrderCntVal;
+    return entry.PicOrderCntVal == PicOrderCntVal;
   });
-  if (found == end) return false;
-  // With less than a bit for each CTB a picture only repeats its reference, and so do many others.
-  const uint64_t data_size = reader.size() - reader.byte_position();
-  return found->start_of_data != hash_start(reader) || data_size * 8 < picture.sps->PicSizeInCtbsY;
+  return found == end ? nullptr : &*found;
+}
+
+void order_counts_t::add(const picture_c& picture, const bit_reader_t& reader) {
+  entries_[count_++ % entries_.size()] = entry_of(picture, reader);
+}
+
+order_counts_t::finding_t order_counts_t::look_at(const picture_c& picture,
+                                                  const bit_reader_t& reader) const {
+  const entry_t* const earlier = find(picture.PicOrderCntVal);
+  if (!earlier) return finding_t::new_picture;
+  const entry_t now = entry_of(picture, reader);
+  // A picture that comes again may have been cut off the first time.
+  if (now.start != earlier->start && std::min(now.size, earlier->size) >= kStart) {
+    return finding_t::of_another_sequence;
+  }
+  // With less than a bit for each 8x8 samples, a picture says little that others don't say.
+  const sps_t& sps = *picture.sps;
+  const uint32_t samples = uint32_t{sps.pic_width_in_luma_samples} * sps.pic_height_in_luma_samples;
+  const bool is_distinct = now.size >= kStart + samples / 64 / 8;
+  return is_distinct && now.data == earlier->data ? finding_t::same_picture : finding_t::unclear;
 }
 
 }  // namespace dec_hevc_core

@@ -10,16 +10,27 @@ namespace dec_hevc_core {
 
 class order_counts_t {
  public:
+  enum class finding_t : uint8_t {
+    new_picture,
+    same_picture,
+    unclear,  // one of these two: pictures that only repeat others look the same in every sequence
+    of_another_sequence,
+  };
+  // What a starting picture is to this sequence. The reader stands at its first slice data.
+  finding_t look_at(const picture_c& picture, const bit_reader_t& reader) const;
+
   void clear() { *this = {}; }
-  // The reader stands at the picture's first slice data.
   void add(const picture_c& picture, const bit_reader_t& reader);
-  bool has_another(const picture_c& picture, const bit_reader_t& reader) const;
 
  private:
   struct entry_t {
     int32_t PicOrderCntVal;
-    uint32_t start_of_data;  // a hash
+    uint32_t size;         // of the first slice's data
+    uint32_t start, data;  // hashes of its first bytes and of all
   };
+  static entry_t entry_of(const picture_c& picture, const bit_reader_t& reader);
+  const entry_t* find(int32_t PicOrderCntVal) const;
+
   // More than most sequences have.
   std::array<entry_t, 1024> entries_;
   unsigned count_ = 0;  // of all pictures; the latest ones are kept

@@ -9,7 +9,7 @@ namespace dec_hevc_core {
 bool random_access_t::lacks_sequence_start(const picture_c& picture,
                                            const bit_reader_t& reader) const {
   return (is_radl(picture.nal_unit_type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) ||
-         order_counts_.has_another(picture, reader);
+         order_counts_.look_at(picture, reader) == order_counts_t::finding_t::of_another_sequence;
 }
 
 bool random_access_t::start_picture(picture_c& picture, const bit_reader_t& reader) {
@@ -18,11 +18,17 @@ bool random_access_t::start_picture(picture_c& picture, const bit_reader_t& read
     recovery_points_.clear();
     order_counts_.clear();
   }
+  if (starts_sequence || is_irap(picture.nal_unit_type)) {
+    trailing_pictures_ = 0;
+    in_doubt_since_ = kNoDamage;
+  } else if (order_counts_.look_at(picture, reader) == order_counts_t::finding_t::unclear) {
+    in_doubt_since_ = picture.decode_number;
+  }
+  picture.damaged_at = in_doubt_since_;
   order_counts_.add(picture, reader);
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;
-  if (starts_sequence || is_irap(picture.nal_unit_type)) trailing_pictures_ = 0;
   trailing_pictures_ += picture.nal_unit_type < kNalRadlN;
   if (is_irap(picture.nal_unit_type)) {
     skips_left_ = 0;

@@ -47,6 +47,9 @@ class random_access_t {
     int32_t PicOrderCntVal = 0;
   } irap_;  // the latest
   order_counts_t order_counts_;
+  // The number of the latest picture that may belong to another sequence, whose start was lost. The
+  // pictures from there on may refer to wrong ones.
+  int64_t in_doubt_since_ = kNoDamage;
   recovery_points_t recovery_points_;
 };
 

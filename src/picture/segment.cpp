@@ -73,21 +73,26 @@ void Segments::reset() {
   data_size_ = 0;
 }
 
+bool Segments::may_hold(const slice_segment_header_t& header) const {
+  const slice_segment_header_t& first = segments_[0]->header;
+  return header.PicOrderCntVal == first.PicOrderCntVal &&
+         header.nal_header.nal_unit_type == first.nal_header.nal_unit_type &&
+         header.nal_header.TemporalId == first.nal_header.TemporalId;
+}
+
 bool Segments::can_continue(const slice_segment_header_t& header) const {
-  const Segment& first = *segments_[0];
   const Segment& last = *segments_[count_ - 1];
-  const auto& scan = tiles_of(*first.picture->pps).CtbAddrRsToTs;
-  return header.PicOrderCntVal == first.header.PicOrderCntVal &&
-         header.nal_header.nal_unit_type == first.header.nal_header.nal_unit_type &&
-         header.nal_header.TemporalId == first.header.nal_header.TemporalId &&
+  const auto& scan = tiles_of(*last.picture->pps).CtbAddrRsToTs;
+  return may_hold(header) &&
          scan[header.slice_segment_address] > scan[last.header.slice_segment_address];
 }
 
 bool Segments::contains(const slice_segment_header_t& header, const bit_reader_t& reader) const {
-  return std::any_of(segments_.begin(), segments_.begin() + count_, [&](const Segment* segment) {
-    return segment->header.slice_segment_address == header.slice_segment_address &&
-           segment->has_data(reader);
-  });
+  const auto end = segments_.begin() + count_;
+  return may_hold(header) && std::any_of(segments_.begin(), end, [&](const Segment* segment) {
+           return segment->header.slice_segment_address == header.slice_segment_address &&
+                  segment->has_data(reader);
+         });
 }
 
 Segment* Segments::add_segment(picture_c& picture, const slice_segment_header_t& header,

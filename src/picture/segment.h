@@ -51,8 +51,10 @@ class Segments {
   Segments(const Segments&) = delete;
   Segments& operator=(const Segments&) = delete;
 
-  // Whether a segment with that header can stand behind those that are there. Otherwise it is one
-  // of them once more, or another picture's.
+  // Whether a segment with that header may be this picture's.
+  bool may_hold(const slice_segment_header_t& header) const;
+  // Whether it can stand behind those that are there. Otherwise it is one of them once more, or
+  // another picture's.
   bool can_continue(const slice_segment_header_t& header) const;
   // Whether the same segment has come before; the reader stands at its slice data.
   bool contains(const slice_segment_header_t& header, const bit_reader_t& reader) const;

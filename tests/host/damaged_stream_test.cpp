@@ -248,6 +248,30 @@ TEST(DamagedPicture, TakesNoSlicesOfTheNext) {
   }
 }
 
+// Pictures that only repeat their reference are the same bytes in every sequence: behind a lost IDR
+// picture they show the one before it. A packet that comes twice is no other picture, however
+// small.
+TEST(StillPictures, ShowThatAnIdrPictureIsLostAndNotThatAPacketCameTwice) {
+  const NalUnits units = split(test_stream("still_slides"));
+  NalUnits doubled;
+  size_t last_idr = 0;
+  for (size_t i = 0; i < units.size(); ++i) {
+    doubled.push_back(units[i]);
+    if (units[i].is_idr()) last_idr = i;
+    if (units[i].is_slice() && !units[i].is_idr()) doubled.push_back(units[i]);
+  }
+  NalUnits damaged = units;
+  damaged.erase(damaged.begin() + static_cast<ptrdiff_t>(last_idr));
+  for (const Threading& threading : kThreadings) {
+    const std::vector<OutputPicture> twice = decode(join(doubled), threading);
+    ASSERT_EQ(twice.size(), 3u + 2 + 2 * 4 + 2 * 3);
+    for (const OutputPicture& picture : twice) EXPECT_FALSE(picture.differs_from_hash) << picture;
+    const std::vector<OutputPicture> pictures = decode(join(damaged), threading);
+    ASSERT_EQ(pictures.size(), 3u + 4 + 3);
+    for (size_t i = 0; i < pictures.size(); ++i) EXPECT_EQ(pictures[i].damaged, i >= 7) << i;
+  }
+}
+
 // Dependent segments have no order count of their own. Those behind a lost first segment are no
 // part of the picture before, and nor is the hash behind them, though that picture's own is lost.
 TEST(DamagedPicture, LeavesItsMessagesToNoOther) {

@@ -62,6 +62,21 @@ TEST_F(GradualRefresh, GivesPicturesAgainFromARecoveryPointOn) {
   }
 }
 
+// Decoding begins with a message whose picture is lost. The next one's delimiter tells that.
+TEST_F(GradualRefresh, TakesNoRecoveryPointFromALostPicture) {
+  constexpr size_t kStart = 30;
+  std::vector<NalUnits> edited(few.begin() + kStart, few.end());
+  std::erase_if(edited[0], std::mem_fn(&NalUnit::is_slice));
+  edited[0].insert(edited[0].begin(), recovery_point(kRefresh, true));
+  for (NalUnits& picture : edited) picture.insert(picture.begin(), nal_unit(kNalAud, "\x50"));
+  const NalUnits parameter_sets(few[0].begin(), few[0].begin() + 3);
+  for (const Threading& threading : kThreadings) {
+    const std::vector<OutputPicture> output = decode(join(parameter_sets) + join(edited), threading);
+    ASSERT_EQ(output.size(), edited.size() - 1);
+    check(output, kStart + 1, edited.size() + kStart);
+  }
+}
+
 TEST_F(GradualRefresh, EndsTheMarksOfDamageBeforeARecoveryPoint) {
   const struct {
     size_t damaged;
