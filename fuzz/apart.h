@@ -43,7 +43,7 @@ class apart_t {
     return note_->text;
   }
 
-  // Called by the work, which then has its time anew.
+  // The work calls it for each round, and then has the full time again.
   void start_round(unsigned round) {
     alarm(kLongest);
     note_->round = round;

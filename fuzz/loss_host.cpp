@@ -18,8 +18,8 @@ namespace {
 
 // ---- The host's memory ----
 
-// What was given back has other values, and large blocks can't even be read any more when
-// `unmaps_blocks` is set. That takes long.
+// Memory is overwritten when it is given back, so that whoever still reads it gets wrong samples.
+// With `unmaps_blocks`, which takes long, reading a large block crashes.
 constexpr size_t kBlockHeader = 16;
 constexpr size_t kLargeBlock = 1 << 14;
 std::atomic<int> blocks_in_use = 0;
@@ -158,7 +158,7 @@ class watching_host {
   std::deque<slice_t> slices_;                 // that belong to no picture yet
   std::map<const void*, size_t> picture_ids_;  // by the library's record
 
-  // Of the picture that came last, as displayed; 0: it has been looked at.
+  // A hash of what the latest picture displays; 0 once the host has looked at it.
   size_t shown_samples_ = 0;
   bit_depths_t shown_bit_depths_ = {};
 
@@ -207,8 +207,9 @@ void* watching_host::resources(const char* name) {
 }
 
 // The library names each NAL unit that it got whole, in order. It never names one that it had in
-// hand when the host, or a worker at an unknown time, told it to drop everything. Buffers hold one
-// unit in the latter case: then it is the last one, or the one before, which ends where it starts.
+// hand when the host, or a worker at an unknown time, told it to drop everything. With such workers
+// each buffer holds one unit: the library names the last one, or the one before, which ends only
+// where the last one starts.
 uint8_t watching_host::take_nal_unit(const nal_header_t& header) {
   if (!script_.requests.empty()) {
     const size_t kept = script_.input_mode == KQ_INPUT_STREAM && feeds_ ? 2 : 1;
@@ -281,7 +282,7 @@ uint8_t watching_host::take_decoded(const picture_info_t& info) {
   const unsigned decoded = decoded_++;
   for (const worker_request_t& request : script_.requests) {
     if (request.decoded != decoded) continue;
-    // Most of all while the host looks at a picture.
+    // Waits a little for the host to look at a picture, which must then stay as it is.
     for (int i = 0; i < 40 && !holds_picture_ && std::this_thread::get_id() != feeder_; ++i) {
       std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
@@ -312,7 +313,7 @@ uint8_t watching_host::take_output(const picture_info_t& info) {
   return 1;
 }
 
-// The picture is there until the next feed, whatever workers ask for meanwhile.
+// Checks that the picture stays until the next feed, whatever workers ask for meanwhile.
 void watching_host::look_at_picture() {
   holds_picture_ = true;
   std::this_thread::sleep_for(std::chrono::microseconds(100));
@@ -357,7 +358,7 @@ void watching_host::jump(jump_t jump) {
   slices_.clear();
 }
 
-// What goes into one buffer.
+// The end of the items that go into one buffer with the item `first`.
 size_t watching_host::next_buffer(size_t first) const {
   size_t end = first + 1;
   if (script_.input_mode != KQ_INPUT_ACCESS_UNITS) return end;

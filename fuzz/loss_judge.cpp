@@ -13,7 +13,8 @@ bool is_leading(unsigned type) { return type >= 6 && type <= 9; }
 // tell that the start of a sequence was lost. What comes then refers to no older picture.
 class buffer_model_t {
  public:
-  // The pictures that the next one uses, by their number; -1: missing. `unit` is its first slice.
+  // Adds the next picture, whose first slice is `unit`. Returns the numbers of the pictures that it
+  // uses; -1: missing.
   std::vector<int> add(const seen_picture_t& picture, unsigned unit, int number, bool is_first) {
     const unsigned type = picture.type;
     const bool starts = is_idr_or_bla(type) || (is_irap(type) && is_first);
@@ -53,7 +54,7 @@ class buffer_model_t {
   unsigned trailing_ = 0;                     // pictures since the last IRAP picture
 };
 
-// What is between two NAL units.
+// Whether the condition holds for one of the items from `first` on, before `end`.
 template <class Condition>
 bool any_between(const std::vector<item_t>& items, unsigned first, unsigned end,
                  Condition condition) {

@@ -139,7 +139,7 @@ void drop_broken_promises(const NalUnits& units, const std::vector<unit_facts_t>
   }
 }
 
-// A host that jumps has the parameter sets in force there.
+// What a host feeds first after a jump: the parameter sets that are in force there.
 std::vector<item_t> parameter_sets_before(unsigned end, const NalUnits& units,
                                           const std::vector<unit_facts_t>& facts) {
   std::map<std::pair<unsigned, int>, unsigned> latest;

@@ -39,7 +39,7 @@ struct edit_t {
   unsigned part = 0;
   unsigned first = 0;
   unsigned count = 1;
-  int distance = 0;   // repeat, move: so many NAL units further on
+  int distance = 0;   // repeat, move: NAL units further on
   unsigned size = 0;  // cut: bytes that are left
 };
 
@@ -49,7 +49,7 @@ struct part_t {
   unsigned end = 0;
 };
 
-// While a picture is decoded, pic_decoded_callback asks for a reset or a discard.
+// A reset or a discard that pic_decoded_callback asks for.
 struct worker_request_t {
   unsigned decoded = 0;  // pictures before it
   bool resets = false;

@@ -144,7 +144,7 @@ class player_t {
   }
 
  private:
-  // Until one has findings.
+  // Plays rounds until one has findings, which it returns.
   std::string run_rounds(unsigned round) {
     for (;; round += options_.processes) {
       apart_.start_round(round);

@@ -16,6 +16,7 @@ bool set_mode(uint32_t& mode, uint32_t value) {
   return true;
 }
 
+// Hosts may ask for this record, but nothing reads it: its fields have places and no names.
 void fill_default_config(decoder_config_t& config) {
   static constexpr struct {
     uint16_t offset;

@@ -114,8 +114,8 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
       header_.prevTid0Pic = 0;  // for the next sequence, should its IRAP picture be lost
       return;
   }
-  const bool reserved = type < kNalBlaWLp || type == kNalFiller;
-  if (!reserved) {
+  const bool ignored = type < kNalBlaWLp || type == kNalFiller;
+  if (!ignored) {
     report("ERROR: Unspecified NALU type.");
     state_word |= KQ_STATE_ERROR;
   }

@@ -106,7 +106,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     bool next_is_first = true;  // the next picture should start a sequence
     // The latest access unit has no picture yet, or has lost it: current_ is the one before.
     bool current_is_over = false;
-    bool sequence_lost = false;  // an IRAP picture that starts one: the next picture has to do it
+    bool sequence_lost = false;  // the start of a sequence was lost: the next picture starts it
     uint32_t skip_counter = 0;   // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
   } run_;
 
@@ -120,7 +120,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   random_access_t random_access_;
 
   bool stop_ = false;  // the latest callback's answer: it wants the decode call to end
-  std::atomic<bool> memory_failed_ = false;  // and the host wasn't told; workers set it too
+  std::atomic<bool> memory_failed_ = false;  // the host has yet to be told; workers set it too
 
   pipeline::queue* engine_ = nullptr;  // made for the first picture that is decoded
   unsigned engine_threads_ = 0;

@@ -258,8 +258,8 @@ bool decoder_c::is_wanted(const picture_c& picture) const {
   return true;
 }
 
-// Hands a settled picture to the engine. Those that aren't decoded go there too, to keep their
-// place among the others, unless there is no engine yet.
+// Hands a picture to the engine, once finish_picture has settled what happens to it. Skipped ones
+// go there too, to keep their place among the others, unless there is no engine yet.
 void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
   picture.update_mark();

@@ -22,22 +22,17 @@ order_counts_t::entry_t order_counts_t::entry_of(const picture_c& picture,
           static_cast<uint32_t>(hash(data.substr(0, kStart))), static_cast<uint32_t>(hash(data))};
 }
 
-const order_counts_t::entry_t* order_counts_t::find(int32_t PicOrderCntVal) const {
-  const auto end = entries_.begin() + std::min<size_t>(count_, entries_.size());
-  const auto found = std::find_if(entries_.begin(), end, [&](const entry_t& entry) {
-    return entry.PicOrderCntVal == PicOrderCntVal;
-  });
-  return found == end ? nullptr : &*found;
-}
-
 void order_counts_t::add(const picture_c& picture, const bit_reader_t& reader) {
   entries_[count_++ % entries_.size()] = entry_of(picture, reader);
 }
 
 order_counts_t::finding_t order_counts_t::look_at(const picture_c& picture,
                                                   const bit_reader_t& reader) const {
-  const entry_t* const earlier = find(picture.PicOrderCntVal);
-  if (!earlier) return finding_t::new_picture;
+  const auto end = entries_.begin() + std::min<size_t>(count_, entries_.size());
+  const auto earlier = std::find_if(entries_.begin(), end, [&](const entry_t& entry) {
+    return entry.PicOrderCntVal == picture.PicOrderCntVal;
+  });
+  if (earlier == end) return finding_t::new_picture;
   const entry_t now = entry_of(picture, reader);
   // A picture that comes again may have been cut off the first time.
   if (now.start != earlier->start && std::min(now.size, earlier->size) >= kStart) {

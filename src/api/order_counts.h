@@ -29,7 +29,6 @@ class order_counts_t {
     uint32_t start, data;  // hashes of its first bytes and of all
   };
   static entry_t entry_of(const picture_c& picture, const bit_reader_t& reader);
-  const entry_t* find(int32_t PicOrderCntVal) const;
 
   // More than most sequences have.
   std::array<entry_t, 1024> entries_;

@@ -19,8 +19,8 @@ uint32_t native_fourcc(uint8_t chroma_format_idc, uint8_t BitDepthY);
 // Fills the image in with the displayed part of the picture's own planes.
 void set_image_geometry(const picture_info_t& picture, image_buffer_t& image);
 
-// Does what set_image_geometry does, for a host. False when the picture has nothing to show; the
-// image is as it was then.
+// Does what set_image_geometry does if the picture has anything to show. Else it returns false and
+// leaves the image as it was.
 bool lend_planes(const picture_info_t& picture, image_buffer_t& image);
 
 }  // namespace dec_hevc_core

@@ -34,7 +34,7 @@ bool random_access_t::start_picture(picture_c& picture, const bit_reader_t& read
     skips_left_ = 0;
     irap_ = {starts_sequence, was_skipping, picture.PicOrderCntVal};
   }
-  // An I picture doesn't need them anyway.
+  // An I picture can be decoded whatever has become of older pictures.
   const bool is_predicted = picture.info.picture_type != 0;
   if (!(recovers && is_predicted) && starved_ < kMostSkipped) return false;
   starved_ = 0;

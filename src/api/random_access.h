@@ -13,29 +13,30 @@ class random_access_t {
   // comes, a recovery point, or kMostSkipped pictures are through.
   void discard() { skips_left_ = kMostSkipped + 1; }
 
-  // Whether the IRAP picture never arrived that starts the sequence of a picture. The reader stands
-  // at its first slice data.
+  // Whether the IRAP picture was lost that starts the picture's sequence. The reader stands at the
+  // picture's first slice data.
   bool lacks_sequence_start(const picture_c& picture, const bit_reader_t& reader) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. True when pictures that
   // weren't decoded must no longer keep others from being decoded.
   bool start_picture(picture_c& picture, const bit_reader_t& reader);
 
-  // The rest is about the latest picture that started.
+  // The functions below are about the latest picture that started.
 
-  // A RASL picture that refers to pictures before the place where decoding began.
+  // Whether the picture is a RASL one that refers to what came before the place where decoding
+  // began.
   bool is_dropped_rasl(const picture_c& picture) const;
-  // Whether references may be missing without any damage to the stream.
+  // Whether the picture's references may be missing without any damage to the stream.
   bool excuses_missing_references(const picture_c& picture) const;
-  // Whether it is skipped for lack of references. Then those that need it are skipped too.
+  // Whether the picture is skipped for lack of references. Then those that need it are skipped too.
   bool skips(const picture_c& picture) const {
     return skips_left_ != 0 && picture.has_state(kPictureLacksReferences);
   }
-  // Whether the picture, which the host wants, could be decoded: its references were.
+  // Notes whether a picture that the host wants can be decoded: not if a reference wasn't.
   void note_decoded(bool decoded) { starved_ = decoded ? 0 : starved_ + 1; }
 
  private:
-  // By then an ordinary stream has had an IRAP picture.
+  // Pictures that are skipped in a row: by then an ordinary stream has had an IRAP picture.
   static constexpr unsigned kMostSkipped = 250;
 
   unsigned skips_left_ = 0;

@@ -53,7 +53,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
     kRequestClearState = 0x4,
     kRequestClose = 0x8,
   };
-  // False when it has to wait.
+  // Does what bits of request_t ask for. False when that has to wait.
   bool request(uint32_t requests);
 
   uint8_t sps(const sps_t& record) override;

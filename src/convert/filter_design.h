@@ -66,7 +66,8 @@ struct conv_ratio_t {
 struct conv_siting_t {
   float in, out;
 };
-conv_siting_t conv_default_siting(conv_ratio_t ratio);  // in the centres of their cells
+// The siting when all samples lie in the centres of the areas that they stand for.
+conv_siting_t conv_default_siting(conv_ratio_t ratio);
 
 void conv_design_chroma(conv_filter_t& filter, conv_weight_fn weight, conv_ratio_t ratio,
                         conv_siting_t siting, bool wide);

@@ -32,6 +32,7 @@ bool is_group_edge(const conv_format_info_t& info, uint64_t x) {
   return x % std::max(info.group_pixels, coarsest(info).horizontal) == 0;
 }
 
+// Whether an image can be read or written. `extensions`: pixels by which it is widened.
 bool is_sound(const conv_image_desc_t& image, uint64_t extensions) {
   const uint64_t width = image.width + extensions;
   if (!is_format(image.format) || image.width == 0 || width >= kSizeLimit || image.height == 0 ||

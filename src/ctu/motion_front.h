@@ -51,7 +51,7 @@ class motion_front {
   // for later pictures.
   void store_pu_motion(const prediction_block_t& block, pu_motion_t motion);
   void add_intra(const coding_unit_t& cu);
-  // Only moves the front. Position and size are in luma samples.
+  // Moves the front behind a block, and does nothing else. Position and size are in luma samples.
   void advance(int x, int y, int width, int height, const motion_quad_t& motion) {
     line().fill(diagonal(x, y + height - 1), ((width + height) >> 2) - 1, motion);
   }

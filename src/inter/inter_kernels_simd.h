@@ -366,11 +366,12 @@ constexpr int place(int bytes, int byte) {
   return byte < half ? byte : byte - (bytes - half) + half;
 }
 
-// Brings the bytes 2 * pair + i and 2 * pair + i + 1 of a lane side by side, for columns i = 0
-// to 7. In the upper lane all of them stand `upper` bytes farther on.
 struct alignas(32) byte_shuffle {
   uint8_t index[32];
 };
+// For rows of `bytes` bytes from load_overlapping: brings the bytes 2 * pair + i and
+// 2 * pair + i + 1 of a lane side by side, for columns i = 0 to 7. In the upper lane all of them
+// stand `upper` bytes farther on.
 constexpr byte_shuffle pair_shuffle(int bytes, int pair, int upper) {
   byte_shuffle shuffle = {};
   for (int i = 0; i < 32; ++i) {

@@ -261,7 +261,7 @@ inline void gather_columns(S* dst, ptrdiff_t stride, const S* main, int angle) {
       return shuffle_bytes(load_lanes<V>(low + y, high + y), pick);
     };
     for (int y = 0; y < N; y += kRows) {
-      // Of bytes, reference i comes with i + 1.
+      // Of bytes, one gather gives the references i and i + 1, side by side.
       const V samples = sizeof(S) == 1 ? between_bytes(gather(y), fraction)
                                        : between<S>(gather(y), gather(y + 1), fraction);
       store_piece<N>(dst + y * stride + x, samples);

@@ -25,9 +25,9 @@ enum ctu_stage : uint64_t {
   kCtuDropped = 0x4,  // it gets no further: its picture was dropped
 };
 
-// How many CTBs a task lets another one get ahead that it has caught up with: it would soon have to
-// leave its worker again. With 1080p, 1 to 8 CTBs give the same speed; with 16,
-// rows start so late that a fifth is lost.
+// A task that has caught up with another one lets that get this many CTBs ahead: otherwise it would
+// soon have to leave its worker again. With 1080p, 1 to 8 CTBs give the same speed; with 16, rows
+// start so late that a fifth is lost.
 constexpr uint32_t kCtbLead = 4;
 
 // Ends the work at a picture that was dropped, or at what is predicted from one.

@@ -149,7 +149,8 @@ class picture_c {
 
   bool works_in_place() const { return std::holds_alternative<in_place_t>(work_place); }
   bool works_in_windows() const { return std::holds_alternative<in_windows_t>(work_place); }
-  // The planes in which CTUs are decoded. For a picture that works in windows, see the window.
+  // The planes in which CTUs are decoded, unless the picture works in windows: each task has planes
+  // of its own then.
   plane_view_t work_view() const {
     const auto* const others = std::get_if<const plane_set*>(&work_place);
     return view_of(others ? (*others)->plane : planes);

@@ -248,7 +248,7 @@ void prepare_units(picture_c& picture) {
   const engine_partitioning partitioning = partitioning_of(*picture.pps);
   picture.segments.update(sps, tiles_of(*picture.pps));
   if (partitioning == partition_wavefronts) {
-    // What a row hands on that fails before its second CTB.
+    // What a row hands on if it fails before its second CTB.
     cabac_t sound;
     cabac_init_contexts(sound, 0, 0);
     picture.wpp_contexts.assign(sps.PicHeightInCtbsY, sound.contexts);

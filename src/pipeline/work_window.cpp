@@ -55,7 +55,8 @@ void copy_rows(const rows_t& to, const rows_t& from) {
     std::memcpy(to.first + i * to.pitch, from.first + i * from.pitch, kBytes);
 }
 
-// Blocks are as wide as some CTB; with a constant size a row takes no call.
+// Copies a block. It has one of the widths that CTBs have: as a constant, that spares each row a
+// call of memcpy.
 [[gnu::always_inline]] inline void copy_rows(const rows_t to, const rows_t from) {
   switch (from.bytes) {
     case 8:
@@ -77,8 +78,8 @@ struct lines_t {
   int top, count;  // the first one, from the row's end
   int left;        // from the CTB's first column
 };
-// Those that deblocking leaves to the next row are ready with the CTU's decoding; the others as far
-// as it has been deblocked.
+// The lines that deblocking leaves to the next row can go there when the CTU is decoded, and the
+// others as far as it has been deblocked.
 constexpr lines_t kUnfiltered = {-Filter::kDeblockingLag, Filter::kDeblockingLag, 0};
 constexpr lines_t kDeblocked = {-kAbove, kAbove - Filter::kDeblockingLag, -Filter::kDeblockingLag};
 

@@ -279,7 +279,7 @@ inline auto to_float(V v) {
   using Floats = like_t<float, V>;
   KQ_RETURN(Floats, cvtepi32_ps, raw(v));
 }
-// To the nearest, halves to even.
+// Rounds to the nearest integer, and halves to the even one.
 template <vector_of<float> V>
 inline auto round_to_int(V v) {
   using Ints = like_t<int32_t, V>;

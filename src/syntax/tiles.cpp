@@ -5,7 +5,7 @@
 namespace dec_hevc_core {
 namespace {
 
-// Fills the boundaries and returns whether they were others before.
+// Fills the boundaries, and returns whether that has changed any.
 bool update_boundaries(ext_vector<uint16_t>& boundaries, const uint16_t* sizes, unsigned count) {
   bool changed = boundaries.size() != count + 1;
   boundaries.resize(count + 1);

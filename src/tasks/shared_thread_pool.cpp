@@ -11,7 +11,8 @@
 namespace dec_hevc_core {
 namespace {
 
-// The long one is about the time for which a worker has nothing to do between two wavefronts.
+// How long a thread stays awake before it goes to sleep. The long time is about that for which a
+// worker has nothing to do between two wavefronts.
 constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 
 // How long a thread stays awake for others' plain work. It is shared out in equal parts, so they

@@ -21,7 +21,7 @@ class task_context {
 
   // Worker side: runs the task until it finishes (true) or waits (false).
   bool enter(SwitchingTask& task);
-  // Task side: back to the worker.
+  // Task side: goes back to the worker, until that enters again.
   void leave();
 
   task_context* next_free = nullptr;  // for stock
@@ -58,7 +58,7 @@ class alignas(8) SwitchingTask {
   // memory to run, what others wait for is still to be released.
   virtual void finished(bool has_run) = 0;
 
-  // Within run: comes back when the event has happened.
+  // For run to call: returns when the event has happened.
   void wait_for(const progress_event_t& event);
   // Queues the task, or leaves it with what it awaits, whose releaser calls this again. From then
   // on it belongs to whichever thread takes it.

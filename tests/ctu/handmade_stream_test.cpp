@@ -1,5 +1,5 @@
 // Whole streams with slice data written bin by bin, for what encoders don't write. Each is a single
-// picture: a row of four 16x16 CTUs, the fewest that get several threads, undivided.
+// picture: a row of four undivided CTUs of 16x16, the fewest that get several threads.
 
 #include <gtest/gtest.h>
 

@@ -451,7 +451,7 @@ TEST(UserData, StaysInStepWhenPicturesAreLostOrLeftOut) {
     for (const NalUnit& unit : units) {
       if (unit.starts_picture()) {
         std::string tag = std::to_string(picture) + '\0';
-        // In a run of pictures that are left out, so many don't fit the queues.
+        // Three a picture are too many for the queues in a run of pictures that are left out.
         for (int i = 0; i < 3; ++i) {
           EXPECT_EQ(host.control(CTRL_PUT_USER_DATA, 0, tag.data(), tag.size()), 0u);
           EXPECT_EQ(host.control(CTRL_PUT_USER_DATA_EX, 0, tag.data(), tag.size()), 0u);

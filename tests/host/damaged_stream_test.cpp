@@ -99,7 +99,7 @@ TEST(DamagedPicture, MarksThePicturesThatNeedItAndNoOthers) {
     void (*damage)(NalUnits& units);
     std::vector<int32_t> good;
   } cases[] = {
-      // Only that a slice ends before its data does, or behind them, gives the damage away.
+      // The only sign of the damage is that a slice ends before its data does, or behind them.
       {"longterm_two", [](NalUnits& units) { units[13].bytes[350] ^= 8; }, {0, 1, 2, 3, 4}},
       {"wp_bi_ldb_fade", [](NalUnits& units) { units[5].bytes[1148] ^= 4; }, {0}},
       // The good ones keep the lost picture for others, but don't refer to it.

@@ -78,7 +78,8 @@ INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
                                          Failure{"tiles_narrow", {1, 3}, true},
                                          Failure{"slice_header_extras", {2, 3}, true}));
 
-// The memory of the size before has gone by then, and the next picture has that size again.
+// Memory runs out when the pictures' size changes, and their old memory has gone by then. The next
+// stream has the old size again.
 TEST(OutOfMemoryAtAChangeOfSize, HurtsNoLaterStream) {
   const auto first_picture = [](const char* name) {
     return join(access_units(split(test_stream(name)))[0]);

@@ -15,7 +15,7 @@ constexpr unsigned matrix_kernel_index(bool words, conv_math math) {
   return 2 * words + static_cast<unsigned>(math);
 }
 
-// Each term is rounded by itself.
+// Computes one component with its row of the matrix. Each term is rounded by itself.
 template <class Lanes, class Sample, class Ints = typename Lanes::ints>
 Ints fixed_row(const std::array<Ints, 3>& centred, const conv_matrix_params_t& p, unsigned row) {
   const auto terms = by_component(

@@ -44,7 +44,7 @@ class filter_math {
     }
   }
 
-  // Each lane has the results of a, then those of b.
+  // Turns sums into samples. Each lane has those of a, then those of b.
   V leave(Sums a, Sums b) const {
     return V(enter(V(clamp(pack<element_t<Samples>>(a, b), low_, high_))));
   }

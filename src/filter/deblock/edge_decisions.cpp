@@ -159,7 +159,7 @@ void thresholds_t::update(const slice_segment_header_t& slice, const pps_t& pps)
   }
 }
 
-// Decides for the units that have their Q side in one CTB, whose slice counts.
+// Decides for the units whose Q side is in the CTB `ctb`. The settings are those of its slice.
 template <edge_direction D>
 void edge_decisions::decide_units(const CtuContext& ctu, const CtuFilterPattern& pattern,
                                   const extent_t& extent, int ctb) {
