@@ -17,8 +17,9 @@ class random_access_t {
   // picture's first slice data.
   bool lacks_sequence_start(const picture_c& picture, const bit_reader_t& reader) const;
 
-  // Call it for each picture as it starts, once its predecessor is settled. True when pictures that
-  // weren't decoded must no longer keep others from being decoded.
+  // Call it for each picture as it starts, once its predecessor is settled. Sets the picture's
+  // `damaged_at` and `refreshed_at`. True when pictures that weren't decoded must no longer keep
+  // others from being decoded.
   bool start_picture(picture_c& picture, const bit_reader_t& reader);
 
   // The functions below are about the latest picture that started.
