@@ -215,6 +215,8 @@ enum {
                                that doesn't reorder: otherwise it does no more than 1 */
 };
 
+/* With KQ_THREADING_ONE_PICTURE pictures come two later than with _OFF, unless the input mode is
+ * KQ_INPUT_ACCESS_UNITS. */
 #define KQ_THREADING_OFF 0u         /* the feeding thread decodes */
 #define KQ_THREADING_PICTURES 1u    /* several pictures at once: the fastest, but they come later */
 #define KQ_THREADING_ONE_PICTURE 2u /* several threads for one picture at a time */
