@@ -63,8 +63,9 @@ bool any_between(const std::vector<item_t>& items, unsigned first, unsigned end,
 
 // A picture that has lost something may still look whole to every decoder. That is so when all its
 // references are there by their order counts, but are pictures of another sequence, whose own start
-// was lost without a sign; and when slices of two pictures with the same order count, type and
-// temporal layer fit together, and no access unit delimiter stands between them.
+// was lost without a sign; when slices of two pictures with the same order count, type and temporal
+// layer fit together, and no access unit delimiter stands between them; and when decoding begins
+// behind a recovery point message whose own picture was lost: it seems to speak of the next one.
 enum class state_t { right, looks_whole, broken };
 
 class judge_t {
@@ -73,13 +74,14 @@ class judge_t {
           const std::vector<seen_picture_t>& pictures)
       : whole_(whole), items_(items), pictures_(pictures) {}
 
-  std::string run(bool is_whole);
+  std::string run(const loss_script_t& script);
 
  private:
   int picture_of(unsigned item) const { return whole_.picture_of_unit[items_[item].unit]; }
   bool is_cut(unsigned item) const {
     return items_[item].size < whole_.units[items_[item].unit].bytes.size();
   }
+  bool takes_promise_of_another(unsigned first, const seen_picture_t& picture) const;
   state_t slices_state(const seen_picture_t& picture) const;
   state_t state(const seen_picture_t& picture, const std::vector<int>& references) const;
 
@@ -88,6 +90,19 @@ class judge_t {
   const std::vector<seen_picture_t>& pictures_;
   std::vector<state_t> states_;
 };
+
+// Looks for the message in the items from `first` on.
+bool judge_t::takes_promise_of_another(unsigned first, const seen_picture_t& picture) const {
+  bool takes = false;
+  for (unsigned i = first; i < picture.slices[0]; ++i) {
+    const item_t& item = items_[i];
+    if (item.jump != jump_t::none || whole_.units[item.unit].type() == kNalAud) takes = false;
+    const unsigned own = whole_.facts[items_[picture.slices[0]].unit].access_unit;
+    takes |= item.jump == jump_t::none && whole_.facts[item.unit].is_recovery_point &&
+             whole_.facts[item.unit].access_unit != own;
+  }
+  return takes;
+}
 
 state_t judge_t::slices_state(const seen_picture_t& picture) const {
   const std::vector<unsigned>& slices = picture.slices;
@@ -111,10 +126,9 @@ state_t judge_t::slices_state(const seen_picture_t& picture) const {
     if (!fits || a.type != b.type || a.layer != b.layer) return state_t::broken;
   }
   if (!is_joined) return state_t::right;
-  constexpr unsigned kAccessUnitDelimiter = 35;
   const bool is_divided =
       any_between(items_, slices.front(), slices.back(), [&](const item_t& item) {
-        return item.jump == jump_t::none && whole_.units[item.unit].type() == kAccessUnitDelimiter;
+        return item.jump == jump_t::none && whole_.units[item.unit].type() == kNalAud;
       });
   return is_divided ? state_t::broken : state_t::looks_whole;
 }
@@ -134,10 +148,11 @@ state_t judge_t::state(const seen_picture_t& picture, const std::vector<int>& re
   return result;
 }
 
-std::string judge_t::run(bool is_whole) {
+std::string judge_t::run(const loss_script_t& script) {
   std::string findings;
   buffer_model_t buffer;
   unsigned behind_last = 0;  // the last picture's last slice
+  bool seems_refreshed = false;
   for (size_t i = 0; i < pictures_.size(); ++i) {
     const seen_picture_t& picture = pictures_[i];
     states_.push_back(state_t::broken);
@@ -147,10 +162,17 @@ std::string judge_t::run(bool is_whole) {
           return item.jump != jump_t::none || whole_.units[item.unit].type() == kNalEos ||
                  whole_.units[item.unit].type() == kNalEob;
         });
+    // A worker may have had everything dropped just before.
+    const bool may_be_first = is_first || !script.requests.empty();
+    seems_refreshed = (seems_refreshed && !is_first) ||
+                      (may_be_first && takes_promise_of_another(behind_last, picture));
     behind_last = picture.slices.back() + 1;
     const std::vector<int> references =
         buffer.add(picture, items_[picture.slices[0]].unit, static_cast<int>(i), is_first);
     states_[i] = state(picture, references);
+    if (seems_refreshed && slices_state(picture) == state_t::right) {
+      states_[i] = state_t::looks_whole;
+    }
     if (!picture.is_shown) continue;
 
     const auto is_right = [&](unsigned item) {
@@ -161,7 +183,7 @@ std::string judge_t::run(bool is_whole) {
     const bool equals = std::any_of(picture.slices.begin(), picture.slices.end(), is_right);
     if (equals) states_[i] = picture.is_marked ? states_[i] : state_t::right;
     const bool is_wrong = !picture.is_marked && !equals && states_[i] != state_t::looks_whole;
-    if (!is_wrong && !(is_whole && picture.is_marked)) continue;
+    if (!is_wrong && !(script.is_whole && picture.is_marked)) continue;
     findings += std::string(is_wrong ? "  WRONG WITHOUT A MARK" : "  MARKED IN A WHOLE STREAM") +
                 ": the picture of NAL unit " + std::to_string(items_[picture.slices[0]].unit) +
                 ", order count " + std::to_string(picture.PicOrderCntVal) +
@@ -224,7 +246,7 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
 
 std::string judge(const whole_stream_t& whole, const loss_script_t& script,
                   const std::vector<item_t>& items, const seen_stream_t& seen) {
-  std::string findings = judge_t(whole, items, seen.pictures).run(script.is_whole);
+  std::string findings = judge_t(whole, items, seen.pictures).run(script);
   if (!seen.fault.empty()) findings += "  " + seen.fault + "\n";
   return findings;
 }

@@ -48,7 +48,7 @@ unsigned decoder_c::worker_count() const {
 // How many pictures may be decoded at the same time. Each lags a little behind those that it is
 // predicted from, and the buffer takes them only in order: it takes many more of them than threads
 // to keep these busy. The engine's ring of jobs and the memory of the picture buffer follow from
-// this number, and so does how late a picture comes (24 with eight threads, as README.md says).
+// this number. Pictures come two more of them late: README.md says that for eight threads.
 unsigned decoder_c::pictures_at_once() const {
   const unsigned threads = worker_count();
   return several_pictures_at_once(settings_) ? threads + std::min(2 * threads, 16u) : 1;
