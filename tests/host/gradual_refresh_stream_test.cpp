@@ -71,7 +71,8 @@ TEST_F(GradualRefresh, TakesNoRecoveryPointFromALostPicture) {
   for (NalUnits& picture : edited) picture.insert(picture.begin(), nal_unit(kNalAud, "\x50"));
   const NalUnits parameter_sets(few[0].begin(), few[0].begin() + 3);
   for (const Threading& threading : kThreadings) {
-    const std::vector<OutputPicture> output = decode(join(parameter_sets) + join(edited), threading);
+    const std::vector<OutputPicture> output =
+        decode(join(parameter_sets) + join(edited), threading);
     ASSERT_EQ(output.size(), edited.size() - 1);
     check(output, kStart + 1, edited.size() + kStart);
   }
