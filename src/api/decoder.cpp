@@ -111,7 +111,8 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
     case kNalEob:
       run_.current_is_over = true;
       run_.next_is_first = true;
-      header_.prevTid0Pic = 0;  // for the next sequence, should its IRAP picture be lost
+      run_.sequence_lost = true;  // unless an IRAP picture comes next
+      header_.prevTid0Pic = 0;    // for the next sequence, should its IRAP picture be lost
       return;
   }
   const bool ignored = type < kNalBlaWLp || type == kNalFiller;

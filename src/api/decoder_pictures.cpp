@@ -147,8 +147,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
         picture.nal_unit_type != kNalCra && !header_.no_output_of_prior_pics_flag;
     picture.set_state(kPictureNoRaslOutput |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
-  } else if (run_.next_is_first || run_.sequence_lost ||
-             random_access_.lacks_sequence_start(picture, reader)) {
+  } else if (run_.sequence_lost || random_access_.lacks_sequence_start(picture, reader)) {
     // Older pictures may have the order counts of those that this one refers to.
     picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
   }
@@ -401,7 +400,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
     random_access_.discard();
     return false;
   }
-  dpb_.drop_references();
+  random_access_.end(stream_.decode_counter - 1);
   dpb_.bump_all(settings_.output_order);
   call_ = {};
   deliver_output();

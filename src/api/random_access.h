@@ -11,7 +11,16 @@ class random_access_t {
  public:
   // The host has dropped all pictures. Those that need them are skipped until an IRAP picture
   // comes, a recovery point, or kMostSkipped pictures are through.
-  void discard() { skips_left_ = kMostSkipped + 1; }
+  void discard() {
+    *this = {};
+    skips_left_ = kMostSkipped + 1;
+  }
+  // The host has ended the stream with the picture of that number. Without an IRAP picture nobody
+  // can tell whether the same stream goes on.
+  void end(int64_t decode_number) {
+    recovery_points_.clear();
+    in_doubt_since_ = decode_number;
+  }
 
   // Whether the IRAP picture was lost that starts the picture's sequence. The reader stands at the
   // picture's first slice data.
@@ -49,8 +58,7 @@ class random_access_t {
     int32_t PicOrderCntVal = 0;
   } irap_;  // the latest
   order_counts_t order_counts_;
-  // The number of the latest picture that may belong to another sequence, whose start was lost. The
-  // pictures from there on may refer to wrong ones.
+  // From this picture on, references may be those of another sequence, whose start was lost.
   int64_t in_doubt_since_ = kNoDamage;
   recovery_points_t recovery_points_;
 };

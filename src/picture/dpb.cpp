@@ -296,13 +296,9 @@ void dpb_c::drop_all() {
   const std::lock_guard guard(lock_);
   drop_waiting();
   while (output_.size()) output_.remove(0)->release();
-  drop_references();
-  needed_size_ = 0;
-}
-
-void dpb_c::drop_references() {
   while (references_.size()) references_.remove(0)->release();
   missing_count_ = 0;
+  needed_size_ = 0;
 }
 
 void dpb_c::clear() {

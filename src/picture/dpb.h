@@ -73,7 +73,6 @@ class dpb_c {
   picture_c* pop_output();
   bool output_waits();
   void bump_all(bool by_order_count);
-  void drop_references();
   void drop_all();  // both the waiting pictures and the references
   void clear();
 
