@@ -9,7 +9,8 @@ namespace {
 constexpr unsigned kFewestPictures = 100;
 constexpr unsigned kDistance = 15;  // from one message to the next
 constexpr unsigned kTried = 40;     // pictures behind each
-constexpr unsigned kMostCount = 25;
+constexpr unsigned kMostCount = 30;
+constexpr unsigned kRecent = 12;  // of the pictures before, each of these is lost once
 
 // How many pictures it takes until all are right, when of those before `first` only `before` are
 // there.
@@ -52,10 +53,15 @@ NalUnits with_true_recovery_points(const whole_stream_t& whole) {
   for (unsigned i = (static_cast<unsigned>(whole.pictures.size()) - kTried - 1) / kDistance; i > 0;
        --i) {
     const unsigned first = i * kDistance;
-    const unsigned count =
+    unsigned count =
         std::max({pictures_until_right(whole, first, {}),
                   pictures_until_right(whole, first, {{jump_t::none, 0, 1}}),
                   pictures_until_right(whole, first, {{jump_t::none, first - 9, first - 4}})});
+    for (unsigned lost = first - kRecent; lost < first; ++lost) {
+      count = std::max(
+          count, pictures_until_right(whole, first,
+                                      {{jump_t::none, 0, lost}, {jump_t::none, lost + 1, first}}));
+    }
     if (count == 0 || count > kMostCount) continue;
     units.insert(units.begin() + whole.pictures[first].slices[0],
                  recovery_point(static_cast<int>(count), true));
