@@ -81,9 +81,14 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
     if (!current_ || run_.current_is_over) lose_picture();
     // What a refused segment leaves out of a picture is found when that is decoded.
     if (!usable || current_is_refused) return;
-    if (current_ && !current_->segments.can_continue(header_) &&
-        !current_->segments.contains(header_, reader)) {
-      lose_picture();
+    if (current_ && !current_->segments.can_continue(header_)) {
+      const Segments& segments = current_->segments;
+      if (!segments.contains(header_, reader)) {
+        lose_picture();
+      } else {
+        // The dependent segments that follow belong to the last one's slice, not to this one's.
+        copy_header(header_, segments[segments.count() - 1].header);
+      }
     }
   }
   add_segment(reader);

@@ -28,8 +28,7 @@ void fill(Segment& segment, const slice_segment_header_t& header, const bit_read
   std::memcpy(segment.slice_data.data(), reader.data() + start, size);
   std::memset(segment.slice_data.data() + size, 0, Segment::kReadableTail);
 
-  segment.header = header;
-  if (header.rps_in_force == &header.rps) segment.header.rps_in_force = &segment.header.rps;
+  copy_header(segment.header, header);
   segment.header.entry_point[header.num_entry_point_offsets + 1] = size;
   segment.table_index = context_table_index(header);
   segment.num_ref_idx[0] = segment.num_ref_idx[1] = 0;
@@ -39,6 +38,11 @@ void fill(Segment& segment, const slice_segment_header_t& header, const bit_read
 }
 
 }  // namespace
+
+void copy_header(slice_segment_header_t& to, const slice_segment_header_t& from) {
+  to = from;
+  if (from.rps_in_force == &from.rps) to.rps_in_force = &to.rps;
+}
 
 uint8_t Segment::ref_id(unsigned list, unsigned ref_idx) const {
   static_assert(kMaxPictures < 0xFF);

@@ -44,6 +44,9 @@ struct Segment {
   bool is_b() const { return header.slice_type == KQ_SLICE_B; }
 };
 
+// Copies a header with its pointer to the reference picture set, which may be its own.
+void copy_header(slice_segment_header_t& to, const slice_segment_header_t& from);
+
 class Segments {
  public:
   explicit Segments(const CExtAllacator& allocator);

@@ -72,6 +72,19 @@ std::string repeat_slices(const NalUnits& units) {
   }));
 }
 
+// All but a picture's first come again before each further one, the latest first. Some are
+// dependent segments, and belong to the slice before them.
+std::string repeat_slices_backwards(const NalUnits& units) {
+  NalUnits earlier;
+  return join(with_extra(units, [&](const NalUnit& unit) {
+    if (unit.starts_picture()) earlier.clear();
+    if (!unit.is_slice() || unit.starts_picture()) return NalUnits{};
+    NalUnits added = earlier;
+    earlier.insert(earlier.begin(), unit);
+    return added;
+  }));
+}
+
 struct Edit {
   const char* name;
   std::string (*apply)(const NalUnits& units);
@@ -82,8 +95,9 @@ std::ostream& operator<<(std::ostream& out, const Edit& edit) { return out << ed
 class HarmlessEdit : public testing::TestWithParam<Edit> {};
 
 TEST_P(HarmlessEdit, LeavesThePicturesAsTheyAre) {
-  for (const char* name : {"ra_gop16_tlayers_cra", "slices4_wpp", "tiles_slices_dependent",
-                           "bla_w_lp_midstream", "parameter_sets_repeated", "pcm_lfoff"}) {
+  for (const char* name :
+       {"ra_gop16_tlayers_cra", "slices4_wpp", "tiles_slices_dependent", "bla_w_lp_midstream",
+        "parameter_sets_repeated", "pcm_lfoff", "slices_of_mixed_types_10bit"}) {
     const std::string bytes = test_stream(name);
     const std::vector<OutputPicture> expected = decode(bytes);
     const std::string edited = GetParam().apply(split(bytes));
@@ -93,16 +107,14 @@ TEST_P(HarmlessEdit, LeavesThePicturesAsTheyAre) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Edits, HarmlessEdit,
-                         testing::Values(Edit{"RepeatSps", repeat_sps},
-                                         Edit{"AddReservedTypes", add_reserved_types},
-                                         Edit{"AddLayer", add_layer}, Edit{"AddFiller", add_filler},
-                                         Edit{"AddTrailingZeros", add_trailing_zeros},
-                                         Edit{"ShortStartCodes", short_start_codes},
-                                         Edit{"RepeatSlices", repeat_slices}),
-                         [](const testing::TestParamInfo<Edit>& edit) {
-                           return std::string(edit.param.name);
-                         });
+INSTANTIATE_TEST_SUITE_P(
+    Edits, HarmlessEdit,
+    testing::Values(Edit{"RepeatSps", repeat_sps}, Edit{"AddReservedTypes", add_reserved_types},
+                    Edit{"AddLayer", add_layer}, Edit{"AddFiller", add_filler},
+                    Edit{"AddTrailingZeros", add_trailing_zeros},
+                    Edit{"ShortStartCodes", short_start_codes}, Edit{"RepeatSlices", repeat_slices},
+                    Edit{"RepeatSlicesBackwards", repeat_slices_backwards}),
+    [](const testing::TestParamInfo<Edit>& edit) { return std::string(edit.param.name); });
 
 // ---- Other edits ----
 
