@@ -8,6 +8,7 @@ namespace {
 
 constexpr unsigned kFewestPictures = 100;
 constexpr unsigned kDistance = 15;  // from one message to the next
+constexpr unsigned kMessages = 10;  // at the most: trying takes longer the further they are
 constexpr unsigned kTried = 40;     // pictures behind each
 constexpr unsigned kMostCount = 30;
 constexpr unsigned kRecent = 12;  // of the pictures before, each of these is lost once
@@ -50,8 +51,8 @@ NalUnits with_true_recovery_points(const whole_stream_t& whole) {
     return units;
   }
   // From the last one to the first, so that the places of the others stay.
-  for (unsigned i = (static_cast<unsigned>(whole.pictures.size()) - kTried - 1) / kDistance; i > 0;
-       --i) {
+  const unsigned room = (static_cast<unsigned>(whole.pictures.size()) - kTried - 1) / kDistance;
+  for (unsigned i = std::min(room, kMessages); i > 0; --i) {
     const unsigned first = i * kDistance;
     unsigned count =
         std::max({pictures_until_right(whole, first, {}),
