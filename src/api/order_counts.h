@@ -13,7 +13,8 @@ class order_counts_t {
   enum class finding_t : uint8_t {
     new_picture,
     same_picture,
-    unclear,  // one of these two: pictures that only repeat others look the same in every sequence
+    // The same picture, or one of another sequence: pictures that only repeat others look alike.
+    unclear,
     of_another_sequence,
   };
   // What a starting picture is to this sequence. The reader stands at its first slice data.
