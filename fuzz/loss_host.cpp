@@ -164,6 +164,7 @@ class watching_host {
 
   const std::thread::id feeder_ = std::this_thread::get_id();
   unsigned decoded_ = 0;
+  unsigned shown_ = 0;
   std::atomic<bool> holds_picture_ = false;
 };
 
@@ -301,7 +302,9 @@ uint8_t watching_host::take_output(const picture_info_t& info) {
   if (keeps_hidden_ && samples != picture.samples) {
     seen_.fault = "a picture changed between pic_decoded_callback and pic_output_callback";
   }
+  if (picture.is_shown) seen_.fault = "a picture was shown twice";
   picture.has_samples = picture.is_shown = true;
+  picture.place = shown_++;
   picture.samples = samples;
   picture.is_marked = info.decoding_error != 0;
   image_buffer_t lent = {};
@@ -363,11 +366,12 @@ size_t watching_host::next_buffer(size_t first) const {
   size_t end = first + 1;
   if (script_.input_mode != KQ_INPUT_ACCESS_UNITS) return end;
   const unsigned access_unit = facts_[items_[first].unit].access_unit;
-  while (end < items_.size() && items_[end].jump == jump_t::none &&
-         items_[end].unit > items_[end - 1].unit &&
-         facts_[items_[end].unit].access_unit == access_unit) {
-    ++end;
-  }
+  const auto goes_on = [&](const item_t& item) {
+    const unit_facts_t& facts = facts_[item.unit];
+    return item.jump == jump_t::none &&
+           (item.is_inside || (facts.access_unit == access_unit && !facts.starts_access_unit));
+  };
+  while (end < items_.size() && goes_on(items_[end])) ++end;
   return end;
 }
 

@@ -25,6 +25,7 @@ struct seen_picture_t {
   bool has_samples = false;
   size_t samples = 0;  // a hash
   bool is_shown = false;
+  unsigned place = 0;  // among the pictures that were shown
   bool is_marked = false;
 };
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
+
+#include "harmless_promises.h"
 
 namespace {
 
@@ -44,6 +47,13 @@ class buffer_model_t {
     return used;
   }
 
+  // The numbers of the pictures that are there.
+  std::vector<int> numbers() const {
+    std::vector<int> numbers;
+    for (const held_t& held : pictures_) numbers.push_back(held.number);
+    return numbers;
+  }
+
  private:
   struct held_t {
     uint32_t PicOrderCntVal;
@@ -74,9 +84,17 @@ class judge_t {
           const std::vector<seen_picture_t>& pictures)
       : whole_(whole), items_(items), pictures_(pictures) {}
 
-  std::string run(const loss_script_t& script);
+  // `promised` are the pictures of a stream that has lost nothing.
+  std::string run(const loss_script_t& script, const std::vector<promised_t>& promised);
+  // Whether what was promised has come, once and in order.
+  std::string look_for(const std::vector<promised_t>& promised, bool output_order) const;
 
  private:
+  std::string finding(const char* what, unsigned item, int32_t PicOrderCntVal) const {
+    return std::string("  ") + what + ": the picture of NAL unit " +
+           std::to_string(items_[item].unit) + ", order count " + std::to_string(PicOrderCntVal) +
+           "\n";
+  }
   int picture_of(unsigned item) const { return whole_.picture_of_unit[items_[item].unit]; }
   bool is_cut(unsigned item) const {
     return items_[item].size < whole_.units[items_[item].unit].bytes.size();
@@ -148,8 +166,10 @@ state_t judge_t::state(const seen_picture_t& picture, const std::vector<int>& re
   return result;
 }
 
-std::string judge_t::run(const loss_script_t& script) {
+std::string judge_t::run(const loss_script_t& script, const std::vector<promised_t>& promised) {
   std::string findings;
+  std::vector<promise_t> promises(items_.size(), promise_t::nothing);
+  for (const promised_t& picture : promised) promises[picture.item] = picture.promise;
   buffer_model_t buffer;
   unsigned behind_last = 0;  // the last picture's last slice
   bool seems_refreshed = false;
@@ -182,12 +202,52 @@ std::string judge_t::run(const loss_script_t& script) {
     };
     const bool equals = std::any_of(picture.slices.begin(), picture.slices.end(), is_right);
     if (equals) states_[i] = picture.is_marked ? states_[i] : state_t::right;
-    const bool is_wrong = !picture.is_marked && !equals && states_[i] != state_t::looks_whole;
-    if (!is_wrong && !(script.is_whole && picture.is_marked)) continue;
-    findings += std::string(is_wrong ? "  WRONG WITHOUT A MARK" : "  MARKED IN A WHOLE STREAM") +
-                ": the picture of NAL unit " + std::to_string(items_[picture.slices[0]].unit) +
-                ", order count " + std::to_string(picture.PicOrderCntVal) +
-                (states_[i] == state_t::right ? ", which lacks nothing" : "") + "\n";
+    const promise_t promise = promises[picture.slices[0]];
+    const bool may_look_whole = states_[i] == state_t::looks_whole && promise == promise_t::nothing;
+    if (!picture.is_marked && !equals && !may_look_whole) {
+      findings += finding("WRONG WITHOUT A MARK", picture.slices[0], picture.PicOrderCntVal);
+    } else if (!equals && promise != promise_t::nothing) {
+      findings += finding("MARKED AND WRONG", picture.slices[0], picture.PicOrderCntVal);
+    } else if (picture.is_marked && promise == promise_t::unmarked) {
+      findings += finding("MARKED, BUT RIGHT", picture.slices[0], picture.PicOrderCntVal);
+    }
+  }
+  return findings;
+}
+
+std::string judge_t::look_for(const std::vector<promised_t>& promised, bool output_order) const {
+  std::string findings;
+  std::map<unsigned, const seen_picture_t*> shown;  // by their first items
+  for (const seen_picture_t& picture : pictures_) {
+    if (picture.is_shown && !picture.slices.empty()) shown[picture.slices[0]] = &picture;
+  }
+  // By the places they were shown at, the parts and places they belong to.
+  std::map<unsigned, std::tuple<unsigned, unsigned, const promised_t*>> order;
+  for (unsigned i = 0; i < promised.size(); ++i) {
+    const promised_t& each = promised[i];
+    const seen_picture_t& right = whole_.pictures[each.picture];
+    const auto found = shown.find(each.item);
+    const bool is_shown = found != shown.end();
+    if (is_shown && each.promise != promise_t::nothing) {
+      order[found->second->place] = {each.part, output_order ? right.place : i, &each};
+    }
+    if (is_shown) shown.erase(found);
+    if (each.promise == promise_t::nothing || is_shown == right.is_shown) continue;
+    if (!is_shown && each.may_be_dropped) continue;
+    findings +=
+        finding(is_shown ? "HIDDEN, BUT SHOWN" : "MISSING", each.item, right.PicOrderCntVal);
+  }
+  for (const auto& [item, picture] : shown) {
+    findings += finding("ONE TOO MANY", item, picture->PicOrderCntVal);
+  }
+  std::pair<unsigned, unsigned> latest;
+  for (const auto& [place, picture] : order) {
+    const auto& [part, own_place, promise] = picture;
+    if (std::pair(part, own_place) < latest) {
+      findings +=
+          finding("OUT OF ORDER", promise->item, whole_.pictures[promise->picture].PicOrderCntVal);
+    }
+    latest = {part, own_place};
   }
   return findings;
 }
@@ -219,6 +279,7 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
     if (pictures[i].is_marked || pictures[i].slices.empty()) is_sound = false;
     if (pictures[i].slices.empty()) {
       references.emplace_back();
+      kept.emplace_back();
       continue;
     }
     for (const unsigned slice : pictures[i].slices) picture_of_unit[slice] = static_cast<int>(i);
@@ -229,6 +290,7 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
     behind_last = pictures[i].slices.back() + 1;
     references.push_back(
         buffer.add(pictures[i], pictures[i].slices[0], static_cast<int>(i), is_first));
+    kept.push_back(buffer.numbers());
   }
 
   for (size_t i = 0; i < units.size(); ++i) {
@@ -246,7 +308,11 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
 
 std::string judge(const whole_stream_t& whole, const loss_script_t& script,
                   const std::vector<item_t>& items, const seen_stream_t& seen) {
-  std::string findings = judge_t(whole, items, seen.pictures).run(script);
+  std::vector<promised_t> promised;
+  if (script.is_harmless) promised = promised_pictures(whole, items);
+  judge_t judge(whole, items, seen.pictures);
+  std::string findings = judge.run(script, promised);
+  if (script.is_harmless) findings += judge.look_for(promised, script.output_order);
   if (!seen.fault.empty()) findings += "  " + seen.fault + "\n";
   return findings;
 }

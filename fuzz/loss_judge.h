@@ -16,6 +16,7 @@ struct whole_stream_t {
   std::vector<seen_picture_t> pictures;      // their slices are NAL units here
   std::vector<int> picture_of_unit;          // -1: none
   std::vector<std::vector<int>> references;  // of each picture, those that it uses; -1: missing
+  std::vector<std::vector<int>> kept;        // the older pictures that are there behind it
   bool is_sound = false;  // a stream that has marked pictures by itself tells nothing
 };
 

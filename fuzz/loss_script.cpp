@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "harmless_edits.h"
 #include "kq_dec_hevc.h"
 
 namespace {
@@ -22,22 +23,18 @@ unsigned next_where(const std::vector<unit_facts_t>& facts, unsigned unit, Condi
   return found == facts.end() ? 0 : static_cast<unsigned>(found - facts.begin());
 }
 
-part_t make_part(const std::vector<unit_facts_t>& facts, bool is_whole, random_t& random) {
+part_t make_part(const std::vector<unit_facts_t>& facts, random_t& random) {
   const auto is_entry = [](const unit_facts_t& unit) { return unit.is_entry; };
   const auto starts = [](const unit_facts_t& unit) { return unit.starts_access_unit; };
   const unsigned count = static_cast<unsigned>(facts.size());
   part_t part;
   part.first = below(random, count);
-  if (is_whole || random() % 4) {
+  if (random() % 4) {
     part.first = next_where(facts, part.first, is_entry);
   } else if (random() % 2) {
     part.first = next_where(facts, part.first, starts);
   }
   part.end = std::min(count, part.first + 1 + below(random, 2 * kMostUnits));
-  if (is_whole && part.end < count) {
-    part.end = next_where(facts, part.end, starts);
-    if (part.end == 0) part.end = count;
-  }
   return part;
 }
 
@@ -50,21 +47,21 @@ edit_t make_edit(const loss_script_t& script, const NalUnits& units,
   edit.first = any_unit();
   // Most units of some streams aren't slices.
   for (int tries = 0; tries < 3 && !units[edit.first].is_slice(); ++tries) edit.first = any_unit();
-  constexpr damage_t kDamages[] = {damage_t::lose,        damage_t::lose, damage_t::lose_slices,
-                                   damage_t::lose_slices, damage_t::cut,  damage_t::repeat,
-                                   damage_t::move};
-  edit.damage = kDamages[below(random, may_move ? 7 : 5)];
+  constexpr change_t kChanges[] = {change_t::lose,        change_t::lose, change_t::lose_slices,
+                                   change_t::lose_slices, change_t::cut,  change_t::repeat,
+                                   change_t::move};
+  edit.change = kChanges[below(random, may_move ? 7 : 5)];
   const bool is_promise = facts[edit.first].is_recovery_point;
-  if (is_promise && edit.damage > damage_t::cut) edit.damage = damage_t::lose;
-  switch (edit.damage) {
-    case damage_t::lose:
-    case damage_t::lose_slices:
+  if (is_promise && edit.change > change_t::cut) edit.change = change_t::lose;
+  switch (edit.change) {
+    case change_t::lose:
+    case change_t::lose_slices:
       if (random() % 2) edit.count = 1 + below(random, random() % 4 ? 8 : 40);
       break;
-    case damage_t::cut:
+    case change_t::cut:
       edit.size = 2 + below(random, units[edit.first].bytes.size() - 2);
       break;
-    case damage_t::repeat:
+    case change_t::repeat:
       if (random() % 2) {
         edit.distance = static_cast<int>(below(random, 6));
         break;
@@ -77,8 +74,10 @@ edit_t make_edit(const loss_script_t& script, const NalUnits& units,
         ++edit.count;
       }
       break;
-    case damage_t::move:
+    case change_t::move:
       edit.distance = static_cast<int>(below(random, 20)) - 10;
+      break;
+    default:
       break;
   }
   return edit;
@@ -87,8 +86,7 @@ edit_t make_edit(const loss_script_t& script, const NalUnits& units,
 void apply(const edit_t& edit, const NalUnits& units, const std::vector<unit_facts_t>& facts,
            std::vector<item_t>& items) {
   const auto is_meant = [&](const item_t& item) {
-    return item.unit >= edit.first && item.unit < edit.first + edit.count &&
-           !facts[item.unit].is_fixed;
+    return edit.concerns(item) && !facts[item.unit].is_fixed;
   };
   const auto first = std::find_if(items.begin(), items.end(), is_meant);
   if (first == items.end()) return;
@@ -96,30 +94,32 @@ void apply(const edit_t& edit, const NalUnits& units, const std::vector<unit_fac
     return items.begin() + std::clamp<std::ptrdiff_t>(from + edit.distance, 0,
                                                       static_cast<std::ptrdiff_t>(items.size()));
   };
-  switch (edit.damage) {
-    case damage_t::lose:
+  switch (edit.change) {
+    case change_t::lose:
       std::erase_if(items, is_meant);
       break;
-    case damage_t::lose_slices:
+    case change_t::lose_slices:
       std::erase_if(
           items, [&](const item_t& item) { return is_meant(item) && units[item.unit].is_slice(); });
       break;
-    case damage_t::cut:
+    case change_t::cut:
       first->size = std::min(first->size, edit.size);
       break;
-    case damage_t::repeat: {
+    case change_t::repeat: {
       const auto end = std::find_if_not(first, items.end(), is_meant);
       const std::vector<item_t> copies(first, end);
       items.insert(place(end - items.begin()), copies.begin(), copies.end());
       break;
     }
-    case damage_t::move: {
+    case change_t::move: {
       const item_t moved = *first;
       const std::ptrdiff_t from = first - items.begin();
       items.erase(first);
       items.insert(place(from), moved);
       break;
     }
+    default:
+      apply_harmless(edit, units, facts, items);
   }
 }
 
@@ -139,36 +139,41 @@ void drop_broken_promises(const NalUnits& units, const std::vector<unit_facts_t>
   }
 }
 
-// What a host feeds first after a jump: the parameter sets that are in force there.
+}  // namespace
+
+item_t whole_item(unsigned unit, const NalUnits& units) {
+  return {unit, static_cast<unsigned>(units[unit].bytes.size())};
+}
+
 std::vector<item_t> parameter_sets_before(unsigned end, const NalUnits& units,
                                           const std::vector<unit_facts_t>& facts) {
   std::map<std::pair<unsigned, int>, unsigned> latest;
-  for (unsigned i = 0; i < end; ++i) {
-    if (facts[i].parameter_set_id >= 0) latest[{units[i].type(), facts[i].parameter_set_id}] = i;
+  for (unsigned i = end; i-- > 0 && facts[i].stream == facts[end].stream;) {
+    if (facts[i].parameter_set_id >= 0)
+      latest.insert({{units[i].type(), facts[i].parameter_set_id}, i});
   }
   std::vector<item_t> items;
-  for (const auto& [id, unit] : latest) {
-    items.push_back({unit, static_cast<unsigned>(units[unit].bytes.size())});
-  }
+  for (const auto& [id, unit] : latest) items.push_back(whole_item(unit, units));
   return items;
 }
 
-}  // namespace
-
-loss_script_t make_script(const NalUnits& units, const std::vector<unit_facts_t>& facts,
-                          random_t& random) {
+loss_script_t make_settings(random_t& random) {
   loss_script_t script;
   script.threading_mode = below(random, 3);
   script.threads = random() % 2 ? 3 : 1 + below(random, 8);
   script.input_mode = below(random, 3);
   script.output_order = random() % 4 != 0;
-  script.is_whole = random() % 8 == 0;
+  return script;
+}
+
+loss_script_t make_script(const NalUnits& units, const std::vector<unit_facts_t>& facts,
+                          random_t& random) {
+  loss_script_t script = make_settings(random);
   for (unsigned parts = random() % 3 ? 1 : 2 + below(random, 2); parts > 0; --parts) {
-    part_t part = make_part(facts, script.is_whole, random);
+    part_t part = make_part(facts, random);
     if (!script.parts.empty()) part.jump = static_cast<jump_t>(1 + below(random, 4));
     script.parts.push_back(part);
   }
-  if (script.is_whole) return script;
   const bool may_move = !changes_parameter_sets(facts);
   for (unsigned edits = 1 + below(random, 4); edits > 0; --edits) {
     script.edits.push_back(make_edit(script, units, facts, may_move, random));
@@ -190,13 +195,14 @@ std::vector<item_t> items_of(const loss_script_t& script, const NalUnits& units,
     const part_t& part = script.parts[i];
     std::vector<item_t> items;
     for (unsigned unit = part.first; unit < part.end; ++unit) {
-      items.push_back({unit, static_cast<unsigned>(units[unit].bytes.size())});
+      items.push_back(whole_item(unit, units));
     }
     for (const edit_t& edit : script.edits) {
       if (edit.part == i) apply(edit, units, facts, items);
     }
-    drop_broken_promises(units, facts, items);
+    if (!script.is_harmless) drop_broken_promises(units, facts, items);
     if (part.jump != jump_t::none) all.push_back({0, 0, part.jump});
+    if (part.end_unit != 0) all.push_back(whole_item(part.end_unit, units));
     const std::vector<item_t> sets = parameter_sets_before(part.first, units, facts);
     all.insert(all.end(), sets.begin(), sets.end());
     all.insert(all.end(), items.begin(), items.end());
@@ -206,26 +212,42 @@ std::vector<item_t> items_of(const loss_script_t& script, const NalUnits& units,
 
 std::string describe(const loss_script_t& script, const NalUnits& units) {
   constexpr const char* kJumps[] = {"", "discard, ", "reset, ", "CTRL_RESET, ", "end, "};
-  constexpr const char* kDamages[] = {"lost", "lost slices of", "cut", "repeated", "moved"};
+  constexpr const char* kChanges[] = {"lost",
+                                      "lost slices of",
+                                      "cut",
+                                      "repeated",
+                                      "moved",
+                                      "dropped RASL pictures of",
+                                      "dropped leading pictures of",
+                                      "dropped layers of",
+                                      "inserted before",
+                                      "parameter sets before",
+                                      "null data before"};
   std::string text = "  mode " + std::to_string(script.threading_mode) + ", threads " +
                      std::to_string(script.threads) + ", input mode " +
                      std::to_string(script.input_mode) +
                      (script.output_order ? "" : ", decoding order") + "\n";
   for (unsigned i = 0; i < script.parts.size(); ++i) {
     const part_t& part = script.parts[i];
-    text += std::string("  ") + kJumps[static_cast<int>(part.jump)] + "NAL units " +
-            std::to_string(part.first) + " to " + std::to_string(part.end - 1) + "\n";
+    text += std::string("  ") + kJumps[static_cast<int>(part.jump)];
+    if (part.end_unit != 0) text += "type " + std::to_string(units[part.end_unit].type()) + ", ";
+    text +=
+        "NAL units " + std::to_string(part.first) + " to " + std::to_string(part.end - 1) + "\n";
     for (const edit_t& edit : script.edits) {
       if (edit.part != i) continue;
-      text += std::string("    ") + kDamages[static_cast<int>(edit.damage)] + " " +
+      text += std::string("    ") + kChanges[static_cast<int>(edit.change)] + " " +
               std::to_string(edit.first);
       if (edit.count > 1) text += " to " + std::to_string(edit.first + edit.count - 1);
       if (edit.count == 1) text += " (type " + std::to_string(units[edit.first].type()) + ")";
-      if (edit.damage == damage_t::cut) {
+      if (edit.change == change_t::cut) {
         text += " to " + std::to_string(edit.size) + " of " +
                 std::to_string(units[edit.first].bytes.size()) + " bytes";
-      } else if (edit.damage >= damage_t::repeat) {
+      } else if (edit.change == change_t::repeat || edit.change == change_t::move) {
         text += ", " + std::to_string(edit.distance) + " further on";
+      } else if (edit.change == change_t::drop_layers) {
+        text += " from " + std::to_string(edit.size) + " on";
+      } else if (edit.change == change_t::insert) {
+        text += ": type " + std::to_string(units[edit.inserted].type());
       }
       text += "\n";
     }

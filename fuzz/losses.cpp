@@ -1,6 +1,8 @@
 // Loses, cuts, repeats and moves NAL units of streams at random, as a network does, jumps now and
 // then, and holds every picture that comes out without an error mark against the whole stream's.
-// Each round has a number of its own, its seed, and can be repeated alone.
+// In other rounds it joins and rearranges streams without losing anything, and then wants every
+// picture right, without a mark, once and in order. Each round has a number of its own, its seed,
+// and can be repeated alone.
 
 #include <malloc.h>
 #include <sys/resource.h>
@@ -16,10 +18,12 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <sstream>
 #include <thread>
 
 #include "apart.h"
+#include "harmless_edits.h"
 #include "loss_judge.h"
 #include "true_recovery_points.h"
 
@@ -33,6 +37,7 @@ constexpr char kUsage[] =
     "  --rounds     how many (no end)\n"
     "  --seconds    how long (no end)\n"
     "  --processes  at the same time (one for each processor)\n"
+    "  --with       a stream that the others are joined with (any of the others)\n"
     "  --largest    bytes of a stream that is taken from a folder (1000000)\n"
     "  --save       a folder for what was left of streams with a finding\n";
 
@@ -46,6 +51,7 @@ struct options_t {
   unsigned seconds = UINT_MAX;
   unsigned processes = std::thread::hardware_concurrency();
   uintmax_t largest = 1'000'000;  // streams beyond are left out
+  std::string with;               // in place of another one of them
   std::string save;               // where damaged streams go
   std::vector<std::string> streams;
 };
@@ -150,38 +156,58 @@ class player_t {
       apart_.start_round(round);
       if (round >= options_.rounds || std::chrono::steady_clock::now() >= end_) return {};
       const unsigned seed = options_.seed + round;
-      const whole_stream_t& whole = stream(seed);
+      const whole_stream_t& whole = stream(path_of(seed));
       if (whole.pictures.empty()) continue;  // refused
       if (!whole.is_sound) return "  MARKED AS A WHOLE\n";
-      std::string findings = play(whole, script(whole, seed), seed);
+      const round_t round = make_round(seed);
+      std::string findings = play(round.whole, round.script, seed);
       if (!findings.empty()) return findings;
     }
   }
 
+  struct round_t {
+    const whole_stream_t& whole;
+    loss_script_t script;
+  };
+  round_t make_round(unsigned seed) {
+    random_t random(seed);
+    const whole_stream_t& whole = stream(path_of(seed));
+    if (!whole.is_sound || random() % 5 > 1) {
+      return {whole, make_script(whole.units, whole.facts, random)};
+    }
+    const whole_stream_t& other = stream(other_path_of(seed));
+    joined_ = joined(whole, other.is_sound ? other : whole);
+    return {*joined_, make_harmless_script(*joined_, random)};
+  }
+
   void report(unsigned seed, std::string findings) {
-    const whole_stream_t& whole = stream(seed);
-    loss_script_t smallest = script(whole, seed);
+    auto [whole, smallest] = make_round(seed);
     if (whole.is_sound) shrink(apart_, whole, smallest, seed, findings);
-    const char* const path = path_of(seed).c_str();
-    std::printf("%s\n%s%s  again: losses --seed %u --rounds 1 %s\n\n", path,
-                describe(smallest, whole.units).c_str(), findings.c_str(), seed, path);
+    std::string path = path_of(seed);
+    std::printf("%s\n", path.c_str());
+    if (smallest.is_harmless) {
+      std::printf("  from NAL unit %zu on %s\n", stream(path).units.size(),
+                  other_path_of(seed).c_str());
+      path = "--with " + other_path_of(seed) + " " + path;
+    }
+    std::printf("%s%s  again: losses --seed %u --rounds 1 %s\n\n",
+                describe(smallest, whole.units).c_str(), findings.c_str(), seed, path.c_str());
     std::fflush(stdout);
     if (!options_.save.empty()) {
       save(options_.save + "/" + std::to_string(seed) + ".265", whole, smallest);
     }
   }
 
-  static loss_script_t script(const whole_stream_t& whole, unsigned seed) {
-    random_t random(seed);
-    return make_script(whole.units, whole.facts, random);
-  }
   const std::string& path_of(unsigned seed) const {
     return options_.streams[seed % options_.streams.size()];
   }
-  const whole_stream_t& stream(unsigned seed) {
-    std::unique_ptr<whole_stream_t>& stream = streams_[path_of(seed)];
+  const std::string& other_path_of(unsigned seed) const {
+    return options_.with.empty() ? path_of(random_t(seed)()) : options_.with;
+  }
+  const whole_stream_t& stream(const std::string& path) {
+    std::unique_ptr<whole_stream_t>& stream = streams_[path];
     if (stream) return *stream;
-    stream = std::make_unique<whole_stream_t>(split(read_file(path_of(seed))));
+    stream = std::make_unique<whole_stream_t>(split(read_file(path)));
     if (!stream->is_sound) return *stream;
     NalUnits units = with_true_recovery_points(*stream);
     if (units.size() != stream->units.size()) {
@@ -195,6 +221,7 @@ class player_t {
   const std::chrono::steady_clock::time_point end_;
   apart_t apart_;
   std::map<std::string, std::unique_ptr<whole_stream_t>> streams_;
+  std::optional<whole_stream_t> joined_;  // two of them, for this round
 };
 
 int run(options_t& options) {
@@ -249,6 +276,7 @@ int main(int count, char** arguments) {
       {"--seconds", [&](const std::string& value) { options.seconds = number(value); }},
       {"--processes", [&](const std::string& value) { options.processes = number(value); }},
       {"--largest", [&](const std::string& value) { options.largest = number(value); }},
+      {"--with", [&](const std::string& value) { options.with = value; }},
       {"--save", [&](const std::string& value) { options.save = value; }}};
   std::vector<std::string> paths;
   for (int i = 1; i < count; ++i) {

@@ -1,0 +1,110 @@
+#include "harmless_promises.h"
+
+#include <algorithm>
+#include <map>
+
+namespace {
+
+bool ends_sequence(unsigned type) { return type == kNalEos || type == kNalEob; }
+
+class promises_t {
+ public:
+  promises_t(const whole_stream_t& whole, const std::vector<item_t>& items)
+      : whole_(whole), items_(items) {
+    bool is_divided = true;
+    for (const item_t& item : items) {
+      const NalUnit& unit = whole.units[item.unit];
+      if (item.jump != jump_t::none) continue;
+      is_divided |= unit.type() == kNalAud || unit.starts_picture();
+      if (!unit.is_slice()) continue;
+      has_undivided_slices_ |= !is_divided;
+      is_divided = false;
+    }
+  }
+
+  std::vector<promised_t> run() {
+    for (unsigned i = 0; i < items_.size(); ++i) {
+      const item_t& item = items_[i];
+      const NalUnit& unit = whole_.units[item.unit];
+      if (item.jump != jump_t::none) {
+        jump(item.jump);
+      } else if (ends_sequence(unit.type())) {
+        // The references stay, but nobody can tell whether they are still meant.
+        for (auto& [picture, promise] : held_) promise = std::min(promise, promise_t::right);
+        has_ended_ = true;
+        ++part_;
+      } else if (unit.starts_picture() && whole_.picture_of_unit[item.unit] >= 0) {
+        add(i);
+      }
+    }
+    return std::move(promised_);
+  }
+
+ private:
+  void jump(jump_t jump) {
+    ++part_;
+    if (jump == jump_t::end) {
+      undropped_ = promised_.size();
+      return;
+    }
+    for (size_t i = undropped_; i < promised_.size(); ++i) promised_[i].may_be_dropped = true;
+    held_.clear();
+    latest_ = -1;
+  }
+
+  void add(unsigned item) {
+    const unsigned unit = items_[item].unit;
+    const int picture = whole_.picture_of_unit[unit];
+    const bool goes_on =
+        latest_ >= 0 && picture >= latest_ &&
+        whole_.facts[unit].stream == whole_.facts[whole_.pictures[latest_].slices[0]].stream;
+    if (!goes_on) ++part_;
+    if (whole_.units[unit].is_random_access_point() && (has_ended_ || !goes_on)) held_.clear();
+    has_ended_ = false;
+    latest_ = picture;
+
+    promise_t promise = promise_t::unmarked;
+    for (const int reference : whole_.references[picture]) {
+      const auto found = held_.find(reference);
+      promise = std::min(promise, found == held_.end() ? promise_t::nothing : found->second);
+    }
+    if (!is_clear(item)) promise = promise_t::nothing;
+    const std::vector<int>& kept = whole_.kept[picture];
+    std::erase_if(held_, [&](const auto& held) {
+      return std::find(kept.begin(), kept.end(), held.first) == kept.end();
+    });
+    held_[picture] = promise;
+    promised_.push_back({item, picture, promise, part_, false});
+  }
+
+  // Whether all of the picture comes. The first of several slices may come again: then it gives a
+  // picture of its own. With a delimiter between them, slices of one IDR picture look like those of
+  // two, unless this stream has delimiters between all slices.
+  bool is_clear(unsigned first) const {
+    const std::vector<unsigned>& slices =
+        whole_.pictures[whole_.picture_of_unit[items_[first].unit]].slices;
+    bool is_divided = false;
+    for (unsigned i = first + 1; i < items_.size() && items_[i].unit != slices.back(); ++i) {
+      if (slices.size() == 1 || items_[i].unit == slices[0]) return slices.size() == 1;
+      is_divided |= whole_.units[items_[i].unit].type() == kNalAud;
+    }
+    return !(is_divided && has_undivided_slices_ && whole_.units[slices[0]].is_idr());
+  }
+
+  const whole_stream_t& whole_;
+  const std::vector<item_t>& items_;
+  std::vector<promised_t> promised_;
+  std::map<int, promise_t> held_;  // the pictures that may be referred to
+  int latest_ = -1;
+  unsigned part_ = 0;
+  bool has_ended_ = false;
+  size_t undropped_ = 0;  // pictures up to here have come out
+  bool has_undivided_slices_ = false;
+};
+
+}  // namespace
+
+std::vector<promised_t> promised_pictures(const whole_stream_t& whole,
+                                          const std::vector<item_t>& items) {
+  return promises_t(whole, items).run();
+}
