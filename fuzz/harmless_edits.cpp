@@ -173,7 +173,7 @@ edit_t make_edit(const whole_stream_t& whole, const loss_script_t& script, rando
 
 void apply_harmless(const edit_t& edit, const NalUnits& units,
                     const std::vector<unit_facts_t>& facts, std::vector<item_t>& items) {
-  if (edit.change >= change_t::insert) return insert(edit, units, facts, items);
+  if (edit.change >= change_t::drain) return insert(edit, units, facts, items);
   std::erase_if(items, [&](const item_t& item) {
     return edit.concerns(item) && is_dropped(edit, item.unit, units, facts);
   });

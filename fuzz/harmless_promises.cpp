@@ -41,13 +41,17 @@ class promises_t {
   }
 
  private:
+  void drop_waiting() {
+    for (size_t i = come_; i < promised_.size(); ++i) promised_[i].may_be_dropped = true;
+  }
+
   void jump(jump_t jump) {
     ++part_;
     if (jump == jump_t::end) {
-      undropped_ = promised_.size();
+      come_ = promised_.size();
       return;
     }
-    for (size_t i = undropped_; i < promised_.size(); ++i) promised_[i].may_be_dropped = true;
+    drop_waiting();
     held_.clear();
     latest_ = -1;
   }
@@ -59,7 +63,12 @@ class promises_t {
         latest_ >= 0 && picture >= latest_ &&
         whole_.facts[unit].stream == whole_.facts[whole_.pictures[latest_].slices[0]].stream;
     if (!goes_on) ++part_;
-    if (whole_.units[unit].is_random_access_point() && (has_ended_ || !goes_on)) held_.clear();
+    const NalUnit& slice = whole_.units[unit];
+    if (slice.is_random_access_point() && (has_ended_ || !goes_on || slice.type() != kNalCra)) {
+      held_.clear();
+      // An encoder may want this: no_output_of_prior_pics_flag.
+      if (slice.bytes[2] & 0x40) drop_waiting();
+    }
     has_ended_ = false;
     latest_ = picture;
 
@@ -68,7 +77,8 @@ class promises_t {
       const auto found = held_.find(reference);
       promise = std::min(promise, found == held_.end() ? promise_t::nothing : found->second);
     }
-    if (!is_clear(item)) promise = promise_t::nothing;
+    const bool was_skipped = slice.is_rasl() && !whole_.pictures[picture].has_samples;
+    if (was_skipped || !is_clear(item)) promise = promise_t::nothing;
     const std::vector<int>& kept = whole_.kept[picture];
     std::erase_if(held_, [&](const auto& held) {
       return std::find(kept.begin(), kept.end(), held.first) == kept.end();
@@ -98,7 +108,7 @@ class promises_t {
   int latest_ = -1;
   unsigned part_ = 0;
   bool has_ended_ = false;
-  size_t undropped_ = 0;  // pictures up to here have come out
+  size_t come_ = 0;  // pictures that have come out for certain
   bool has_undivided_slices_ = false;
 };
 

@@ -228,11 +228,11 @@ std::string judge_t::look_for(const std::vector<promised_t>& promised, bool outp
     const seen_picture_t& right = whole_.pictures[each.picture];
     const auto found = shown.find(each.item);
     const bool is_shown = found != shown.end();
-    if (is_shown && each.promise != promise_t::nothing) {
+    if (is_shown && right.is_shown && each.promise != promise_t::nothing) {
       order[found->second->place] = {each.part, output_order ? right.place : i, &each};
     }
     if (is_shown) shown.erase(found);
-    if (each.promise == promise_t::nothing || is_shown == right.is_shown) continue;
+    if (each.promise == promise_t::nothing || is_shown == right.has_samples) continue;
     if (!is_shown && each.may_be_dropped) continue;
     findings +=
         finding(is_shown ? "HIDDEN, BUT SHOWN" : "MISSING", each.item, right.PicOrderCntVal);

@@ -220,9 +220,9 @@ std::string describe(const loss_script_t& script, const NalUnits& units) {
                                       "dropped RASL pictures of",
                                       "dropped leading pictures of",
                                       "dropped layers of",
+                                      "null data before",
                                       "inserted before",
-                                      "parameter sets before",
-                                      "null data before"};
+                                      "parameter sets before"};
   std::string text = "  mode " + std::to_string(script.threading_mode) + ", threads " +
                      std::to_string(script.threads) + ", input mode " +
                      std::to_string(script.input_mode) +

@@ -42,9 +42,9 @@ enum class change_t : uint8_t {
   drop_rasl,
   drop_leading,
   drop_layers,
-  insert,                 // before access units and between slices
-  insert_parameter_sets,  // likewise, those that are in force
-  drain                   // null data before access units
+  drain,                 // null data before access units
+  insert,                // a NAL unit before access units and between slices
+  insert_parameter_sets  // likewise, those that are in force
 };
 
 // A NAL unit on its way to the host, or a jump.

@@ -186,8 +186,11 @@ class player_t {
     std::string path = path_of(seed);
     std::printf("%s\n", path.c_str());
     if (smallest.is_harmless) {
-      std::printf("  from NAL unit %zu on %s\n", stream(path).units.size(),
-                  other_path_of(seed).c_str());
+      const size_t units = stream(path).units.size();
+      if (std::any_of(smallest.parts.begin(), smallest.parts.end(),
+                      [&](const part_t& part) { return part.first >= units; })) {
+        std::printf("  NAL units from %zu on: %s\n", units, other_path_of(seed).c_str());
+      }
       path = "--with " + other_path_of(seed) + " " + path;
     }
     std::printf("%s%s  again: losses --seed %u --rounds 1 %s\n\n",
