@@ -4,8 +4,6 @@
 
 namespace {
 
-bool ends_sequence(unsigned type) { return type == kNalEos || type == kNalEob; }
-
 // ---- What edits do ----
 
 // NAL units that say nothing about pictures.

@@ -5,8 +5,6 @@
 
 namespace {
 
-bool ends_sequence(unsigned type) { return type == kNalEos || type == kNalEob; }
-
 class promises_t {
  public:
   promises_t(const whole_stream_t& whole, const std::vector<item_t>& items)
@@ -16,7 +14,7 @@ class promises_t {
       const NalUnit& unit = whole.units[item.unit];
       if (item.jump != jump_t::none) continue;
       is_divided |= unit.type() == kNalAud || unit.starts_picture();
-      if (!unit.is_slice()) continue;
+      if (whole.picture_of_unit[item.unit] < 0) continue;
       has_undivided_slices_ |= !is_divided;
       is_divided = false;
     }

@@ -179,8 +179,7 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
     if (picture.slices.empty()) continue;
     const bool is_first =
         i == 0 || any_between(items_, behind_last, picture.slices[0], [&](const item_t& item) {
-          return item.jump != jump_t::none || whole_.units[item.unit].type() == kNalEos ||
-                 whole_.units[item.unit].type() == kNalEob;
+          return item.jump != jump_t::none || ends_sequence(whole_.units[item.unit].type());
         });
     // A worker may have had everything dropped just before.
     const bool may_be_first = is_first || !script.requests.empty();
@@ -285,7 +284,7 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
     for (const unsigned slice : pictures[i].slices) picture_of_unit[slice] = static_cast<int>(i);
     const bool is_first =
         i == 0 || any_between(items, behind_last, pictures[i].slices[0], [&](const item_t& item) {
-          return units[item.unit].type() == kNalEos || units[item.unit].type() == kNalEob;
+          return ends_sequence(units[item.unit].type());
         });
     behind_last = pictures[i].slices.back() + 1;
     references.push_back(

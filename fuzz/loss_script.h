@@ -15,6 +15,8 @@ inline unsigned below(random_t& random, size_t limit) {
   return limit ? static_cast<unsigned>(random() % limit) : 0;
 }
 
+inline bool ends_sequence(unsigned type) { return type == kNalEos || type == kNalEob; }
+
 // What there is to know about a NAL unit before it is touched.
 struct unit_facts_t {
   unsigned stream = 0;  // its number, where several have been joined
