@@ -179,7 +179,8 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
     if (picture.slices.empty()) continue;
     const bool is_first =
         i == 0 || any_between(items_, behind_last, picture.slices[0], [&](const item_t& item) {
-          return item.jump != jump_t::none || ends_sequence(whole_.units[item.unit].type());
+          return (item.jump != jump_t::none && item.jump != jump_t::end) ||
+                 ends_sequence(whole_.units[item.unit].type());
         });
     // A worker may have had everything dropped just before.
     const bool may_be_first = is_first || !script.requests.empty();
