@@ -48,7 +48,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void drop_current();
   void add_segment(const bit_reader_t& reader);
 
-  void finish_picture(const picture_c* successor);
+  void settle_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
   void prepare_picture(picture_c& picture);
   bool is_wanted(const picture_c& picture) const;
@@ -56,7 +56,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   unsigned pictures_at_once() const;
   void update_engine(const sps_t& sps);
   void end_access_unit();
-  void finish_current();
+  void submit_current();
 
   bool wait_free_picture();
   bool deliver_output();

@@ -110,7 +110,7 @@ void decoder_c::start_refused_picture() {
   next_->bind(*before->vps, *before->sps, *before->pps);
   next_->nal_unit_type = nal_header_.nal_unit_type;
   next_->PicOrderCntVal = next_->info.PicOrderCntVal = header_.PicOrderCntVal;
-  if (predecessor) finish_picture(next_);
+  if (predecessor) settle_picture(next_);
   make_next_current();
   // Without a reference picture set nobody knows how full the buffer is: it gets no has_successor.
   if (predecessor) submit_picture(*predecessor);
@@ -150,11 +150,11 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   if (starts_sequence()) {
     const bool outputs_prior =
         picture.nal_unit_type != kNalCra && !header_.no_output_of_prior_pics_flag;
-    picture.set_state(kPictureNoRaslOutput |
+    picture.set_state(kPictureStartsSequence |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
   } else if (run_.sequence_lost || random_access_.lacks_sequence_start(picture, reader)) {
     // Older pictures may have the order counts of those that this one refers to.
-    picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
+    picture.set_state(kPictureStartsSequence | kPictureOutputsPrior);
   }
   if (active.sps->chroma_format_idc != 1) {
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
@@ -163,7 +163,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
 
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
-  if (predecessor) finish_picture(&picture);
+  if (predecessor) settle_picture(&picture);
   if (random_access_.start_picture(picture, reader)) dpb_.forget_undecoded(picture);
   dpb_.apply_rps(picture, header_);
   make_next_current();
@@ -205,7 +205,7 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
 
 // Settles what happens to the current picture, and which pictures leave the buffer after it, now
 // that its successor is known.
-void decoder_c::finish_picture(const picture_c* successor) {
+void decoder_c::settle_picture(const picture_c* successor) {
   picture_c& picture = *current_;
   ++run_.skip_counter;
   if (picture.segments.count() == 0) {
@@ -262,7 +262,7 @@ bool decoder_c::is_wanted(const picture_c& picture) const {
   return true;
 }
 
-// Hands a picture to the engine, once finish_picture has settled what happens to it. Skipped ones
+// Hands a picture to the engine, once settle_picture has settled what happens to it. Skipped ones
 // go there too, to keep their place among the others, unless there is no engine yet.
 void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
@@ -336,14 +336,14 @@ void decoder_c::end_access_unit() {
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
-  finish_current();
+  submit_current();
   if (engine_) engine_->wait_idle();
   deliver_output();
 }
 
-void decoder_c::finish_current() {
+void decoder_c::submit_current() {
   picture_c& picture = *current_;
-  finish_picture(nullptr);
+  settle_picture(nullptr);
   current_ = nullptr;
   submit_picture(picture);
 }
@@ -391,7 +391,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   if (discard && engine_) engine_->drop_pictures();
   if (current_) {
     if (discard) current_->drop();
-    finish_current();
+    submit_current();
   }
   if (engine_) engine_->wait_idle();
   if (next_) next_->release();

@@ -13,7 +13,7 @@ bool random_access_t::lacks_sequence_start(const picture_c& picture,
 }
 
 bool random_access_t::start_picture(picture_c& picture, const bit_reader_t& reader) {
-  const bool starts_sequence = picture.has_state(kPictureNoRaslOutput);
+  const bool starts_sequence = picture.has_state(kPictureStartsSequence);
   if (starts_sequence) {
     recovery_points_.clear();
     order_counts_.clear();

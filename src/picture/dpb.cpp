@@ -120,7 +120,7 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
   // for a lost picture is taken for the next one's. Only what came before the beginning is older.
   const bool decoding_begins = references_.size() == 0 && missing_count_ == 0;
   const int64_t newly_lost_at = current.decode_number - decoding_begins;
-  const bool keeps_none = current.has_state(kPictureNoRaslOutput);
+  const bool keeps_none = current.has_state(kPictureStartsSequence);
   if (keeps_none) missing_count_ = 0;
   // Short-term entries first; the long-term ones stand behind them in reverse order.
   for (int k = 0; k < count; ++k) {

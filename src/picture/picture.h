@@ -76,11 +76,11 @@ enum picture_state : uint32_t {
   kPictureNotDecoded = 0x4,
   kPictureNotOutput = 0x8,
   kPictureError = 0x10,
-  kPictureNoRaslOutput = 0x100,
-  kPictureNoOutputOfPrior = 0x200,
-  kPictureOutputsPrior = 0x400,
-  kPictureDataDamaged = 0x800,   // comes with kPictureError: slice data is damaged or missing
-  kPictureOutOfMemory = 0x1000,  // comes with kPictureError: an engine lacked memory
+  kPictureStartsSequence = 0x100,   // comes with one of the next two: what still waits for output
+  kPictureNoOutputOfPrior = 0x200,  // is dropped
+  kPictureOutputsPrior = 0x400,     // goes out first
+  kPictureDataDamaged = 0x800,      // comes with kPictureError: slice data is damaged or missing
+  kPictureOutOfMemory = 0x1000,     // comes with kPictureError: an engine lacked memory
   kPictureLacksReferences = 0x2000,
   kPictureDropped = 0x4000,  // the host has sought, reset or closed: nobody looks at it any more
 };
