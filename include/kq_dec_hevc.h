@@ -53,8 +53,9 @@ struct input_stream_t {
    * while an event is left in it no further byte is taken, and the end never comes.
    *
    * Null data ends the stream. Each such call outputs one picture at most and returns 1, or 0 when
-   * all is done; then another stream may follow. Pictures of one that goes on have an error mark up
-   * to the next IRAP picture. Other data with size 0 only ends the NAL unit in hand. */
+   * all is done. Then the same stream may go on, or another one begin with an IRAP picture: IDR,
+   * BLA or CRA, whose RASL pictures are skipped. One that begins elsewhere needs CTRL_DISCARD
+   * first. Other data with size 0 only ends the NAL unit in hand. */
   uint32_t (*copy_bytes)(input_stream_t* stream, const uint8_t* data, uint32_t size);
   uint32_t (*nop_4)(void);
 

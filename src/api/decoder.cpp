@@ -101,18 +101,19 @@ void decoder_c::process_nal_unit(uint32_t& state_word) {
       return;
     case kNalSuffixSei:
       // The messages of a lost picture must not describe the one before it.
-      if (current_ && !run_.current_is_over) process_sei(reader, *current_);
+      if (current_ && !run_.current_is_over && !run_.behind_delimiter) {
+        process_sei(reader, *current_);
+      }
       return;
     case kNalAud:
-      run_.current_is_over = true;
-      if (next_) next_->sei.clear();  // messages of a picture that never came
+      if (run_.behind_delimiter && next_) next_->sei.clear();  // of a picture that never came
+      run_.behind_delimiter = true;
       return;
     case kNalEos:
     case kNalEob:
       run_.current_is_over = true;
       run_.next_is_first = true;
       run_.sequence_lost = true;  // unless an IRAP picture comes next
-      header_.prevTid0Pic = 0;    // for the next sequence, should its IRAP picture be lost
       return;
   }
   const bool ignored = type < kNalBlaWLp || type == kNalFiller;

@@ -44,11 +44,12 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void lose_sequence_start();
   bool starts_sequence() const;
   void start_picture(const active_parameter_sets_t& active, const bit_reader_t& reader);
+  bool comes_again(const picture_c& picture, const bit_reader_t& reader) const;
   void make_next_current();
   void drop_current();
   void add_segment(const bit_reader_t& reader);
 
-  void finish_picture(const picture_c* successor);
+  void settle_picture(const picture_c* successor);
   void submit_picture(picture_c& picture);
   void prepare_picture(picture_c& picture);
   bool is_wanted(const picture_c& picture) const;
@@ -56,7 +57,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   unsigned pictures_at_once() const;
   void update_engine(const sps_t& sps);
   void end_access_unit();
-  void finish_current();
+  void submit_current();
 
   bool wait_free_picture();
   bool deliver_output();
@@ -101,13 +102,15 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     bool has_submitted_picture = false;
   } call_;
 
-  // What holds since the last flush or discard.
+  // What holds since the last discard.
   struct {
     bool next_is_first = true;  // the next picture should start a sequence
     // The latest access unit has no picture yet, or has lost it: current_ is the one before.
     bool current_is_over = false;
-    bool sequence_lost = false;  // the start of a sequence was lost: the next picture starts it
-    uint32_t skip_counter = 0;   // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
+    bool sequence_lost = false;     // the start of a sequence was lost: the next picture starts it
+    bool behind_delimiter = false;  // an access unit delimiter has come since the latest slice
+    bool slices_follow = false;     // some picture had two slices without a delimiter between them
+    uint32_t skip_counter = 0;      // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
   } run_;
 
   // What holds since the last reset.

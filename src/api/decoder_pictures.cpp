@@ -74,6 +74,7 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
   }
   stop_ = callbacks_.slice_header(header_) != 0;
 
+  const bool is_delimited = std::exchange(run_.behind_delimiter, false);
   if (header_.first_slice_segment_in_pic_flag) {
     if (!usable) return start_refused_picture();
     start_picture(active, reader);
@@ -88,6 +89,13 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
       } else {
         // The dependent segments that follow belong to the last one's slice, not to this one's.
         copy_header(header_, segments[segments.count() - 1].header);
+      }
+    } else if (!run_.current_is_over) {
+      // Some streams have a delimiter before each slice. In others this may be the end of another
+      // picture, which only an IDR picture's order count doesn't tell.
+      if (!is_delimited) run_.slices_follow = true;
+      if (is_delimited && run_.slices_follow && is_idr(current_->nal_unit_type)) {
+        current_->damaged_at = current_->decode_number;
       }
     }
   }
@@ -110,7 +118,7 @@ void decoder_c::start_refused_picture() {
   next_->bind(*before->vps, *before->sps, *before->pps);
   next_->nal_unit_type = nal_header_.nal_unit_type;
   next_->PicOrderCntVal = next_->info.PicOrderCntVal = header_.PicOrderCntVal;
-  if (predecessor) finish_picture(next_);
+  if (predecessor) settle_picture(next_);
   make_next_current();
   // Without a reference picture set nobody knows how full the buffer is: it gets no has_successor.
   if (predecessor) submit_picture(*predecessor);
@@ -146,34 +154,49 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   static constexpr uint32_t kPictureType[] = {2, 1, 0};  // of B, P and I slices
   picture.info.picture_type = kPictureType[header_.slice_type];
 
+  picture_c* const predecessor = current_;
+  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
+  if (predecessor) settle_picture(&picture);
+
   if (!header_.pic_output_flag) picture.set_state(kPictureNotOutput);
   if (starts_sequence()) {
     const bool outputs_prior =
         picture.nal_unit_type != kNalCra && !header_.no_output_of_prior_pics_flag;
-    picture.set_state(kPictureNoRaslOutput |
+    picture.set_state(kPictureStartsSequence |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
-  } else if (run_.sequence_lost || random_access_.lacks_sequence_start(picture, reader)) {
-    // Older pictures may have the order counts of those that this one refers to.
-    picture.set_state(kPictureNoRaslOutput | kPictureOutputsPrior);
+  } else {
+    picture.comes_again = comes_again(picture, reader);
+    if (run_.sequence_lost || random_access_.is_of_another_sequence(picture)) {
+      picture.set_state(kPictureStartsSequence | kPictureOutputsPrior);
+    }
   }
   if (active.sps->chroma_format_idc != 1) {
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
     stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   }
 
-  picture_c* const predecessor = current_;
-  dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
-  if (predecessor) finish_picture(&picture);
-  if (random_access_.start_picture(picture, reader)) dpb_.forget_undecoded(picture);
+  if (random_access_.start_picture(picture)) dpb_.forget_undecoded(picture);
   dpb_.apply_rps(picture, header_);
   make_next_current();
   run_.next_is_first = run_.sequence_lost = false;
   user_data_.attach_user_data(picture.user_data, header_.slice_type == KQ_SLICE_B,
                               stream_.nal_position);
   if (!predecessor) return;
-  predecessor->output_rule.has_successor = true;
-  predecessor->output_rule.references = static_cast<uint8_t>(dpb_.count_references());
+  output_rule_t& rule = predecessor->output_rule;
+  rule.has_successor = true;
+  rule.successor_drops_prior = current_->has_state(kPictureNoOutputOfPrior);
+  rule.successor_outputs_prior = current_->has_state(kPictureOutputsPrior);
+  rule.references = static_cast<uint8_t>(dpb_.count_references());
   submit_picture(*predecessor);
+}
+
+// Whether the same picture has come before, because a packet or a run of them was sent twice. An
+// IRAP picture that comes again behind others starts anew. Pictures that only repeat others are all
+// alike: there the latest one tells.
+bool decoder_c::comes_again(const picture_c& picture, const bit_reader_t& reader) const {
+  const picture_c* const earlier = dpb_.find_alike(reader);
+  return earlier && earlier->PicOrderCntVal == picture.PicOrderCntVal &&
+         (earlier == dpb_.latest_reference() || !is_irap(picture.nal_unit_type));
 }
 
 void decoder_c::make_next_current() {
@@ -205,7 +228,7 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
 
 // Settles what happens to the current picture, and which pictures leave the buffer after it, now
 // that its successor is known.
-void decoder_c::finish_picture(const picture_c* successor) {
+void decoder_c::settle_picture(const picture_c* successor) {
   picture_c& picture = *current_;
   ++run_.skip_counter;
   if (picture.segments.count() == 0) {
@@ -216,8 +239,9 @@ void decoder_c::finish_picture(const picture_c* successor) {
     picture.info.non_reference =
         successor && ((picture.sps->sps_max_sub_layers == 1 && is_sub_layer_non_reference(type)) ||
                       (type == kNalIdrWRadl && successor->nal_unit_type == kNalIdrWRadl));
-    picture.output_rule.takes_a_place =
-        !picture.has_state(kPictureNotOutput) && !random_access_.is_dropped_rasl(picture);
+    picture.output_rule.takes_a_place = !picture.has_state(kPictureNotOutput) &&
+                                        !picture.comes_again &&
+                                        !random_access_.is_dropped_rasl(picture);
     const bool wanted = is_wanted(picture);
     const bool decoded = wanted && has_decoded_references(picture.segments);
     if (wanted) random_access_.note_decoded(decoded);
@@ -233,8 +257,6 @@ void decoder_c::finish_picture(const picture_c* successor) {
   rule.max_reorder = picture.sps->sps_max_num_reorder_pics[layer];
   rule.max_buffering = picture.sps->sps_max_dec_pic_buffering[layer];
   rule.by_order_count = settings_.output_order;
-  rule.successor_drops_prior = successor && successor->has_state(kPictureNoOutputOfPrior);
-  rule.successor_outputs_prior = successor && successor->has_state(kPictureOutputsPrior);
 }
 
 // Whether the picture is to be decoded, as far as the host's settings and its own kind go. Its
@@ -262,7 +284,7 @@ bool decoder_c::is_wanted(const picture_c& picture) const {
   return true;
 }
 
-// Hands a picture to the engine, once finish_picture has settled what happens to it. Skipped ones
+// Hands a picture to the engine, once settle_picture has settled what happens to it. Skipped ones
 // go there too, to keep their place among the others, unless there is no engine yet.
 void decoder_c::submit_picture(picture_c& picture) {
   prepare_picture(picture);
@@ -336,14 +358,14 @@ void decoder_c::end_access_unit() {
       current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
     return;
   }
-  finish_current();
+  submit_current();
   if (engine_) engine_->wait_idle();
   deliver_output();
 }
 
-void decoder_c::finish_current() {
+void decoder_c::submit_current() {
   picture_c& picture = *current_;
-  finish_picture(nullptr);
+  settle_picture(nullptr);
   current_ = nullptr;
   submit_picture(picture);
 }
@@ -371,13 +393,12 @@ bool decoder_c::wait_free_picture() {
   return true;
 }
 
-// Outputs a picture, if one is ready and the call isn't to end with an earlier one. A host that
-// ends the call at its NAL units, as one without callbacks does, looks for its pictures between
-// calls.
+// Outputs a picture, if one is ready and the call isn't to end with an earlier one.
 bool decoder_c::deliver_output() {
   if (call_.output_ends_it) return false;
   while (picture_c* picture = dpb_.pop_output()) {
     if (!picture->has_state(kPictureNotOutput)) {
+      // With stop_ the call ends here anyway, and the host then looks for its picture.
       call_.output_ends_it = callbacks_.pic_output(*picture) != 0 || stop_;
       return true;
     }
@@ -391,21 +412,23 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   if (discard && engine_) engine_->drop_pictures();
   if (current_) {
     if (discard) current_->drop();
-    finish_current();
+    submit_current();
   }
   if (engine_) engine_->wait_idle();
   if (next_) next_->release();
   next_ = nullptr;
-  run_ = {};
   extractor_.reset();
   user_data_.clear();
   report_memory_failure(state_word);
   if (discard) {
+    run_ = {};
     dpb_.drop_all();
     random_access_.discard();
     return false;
   }
-  random_access_.end(stream_.decode_counter - 1);
+  // The same stream may go on, or another one begin with an IRAP picture.
+  run_.next_is_first = true;
+  run_.skip_counter = 0;
   dpb_.bump_all(settings_.output_order);
   call_ = {};
   deliver_output();

@@ -1,31 +1,42 @@
 #include "api/random_access.h"
 
+#include <algorithm>
+
 #include "syntax/nal_unit_type.h"
 #include "syntax/parameter_sets.h"
 
 namespace dec_hevc_core {
 
-// Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
-bool random_access_t::lacks_sequence_start(const picture_c& picture,
-                                           const bit_reader_t& reader) const {
-  return (is_radl(picture.nal_unit_type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) ||
-         order_counts_.look_at(picture, reader) == order_counts_t::finding_t::of_another_sequence;
+bool random_access_t::is_of_another_sequence(const picture_c& picture) const {
+  const unsigned type = picture.nal_unit_type;
+  // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
+  if (is_radl(type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) return true;
+  // No two pictures have the same order count, and an IRAP picture is shown after all before it.
+  return std::any_of(order_counts_.begin(), order_counts_.begin() + remembered_,
+                     [&](int32_t earlier) {
+                       return earlier == picture.PicOrderCntVal
+                                  ? !picture.comes_again
+                                  : is_irap(type) && earlier > picture.PicOrderCntVal;
+                     });
 }
 
-bool random_access_t::start_picture(picture_c& picture, const bit_reader_t& reader) {
-  const bool starts_sequence = picture.has_state(kPictureNoRaslOutput);
-  if (starts_sequence) {
-    recovery_points_.clear();
-    order_counts_.clear();
+void random_access_t::remember_order_count(int32_t order_count) {
+  const auto begin = order_counts_.begin(), end = begin + remembered_;
+  // With a picture that comes again, the stream goes on from there.
+  remembered_ = static_cast<unsigned>(std::find(begin, end, order_count) - begin);
+  if (remembered_ == order_counts_.size()) {
+    std::copy(begin + 1, end, begin);
+    --remembered_;
   }
-  if (starts_sequence || is_irap(picture.nal_unit_type)) {
-    trailing_pictures_ = 0;
-    in_doubt_since_ = kNoDamage;
-  } else if (order_counts_.look_at(picture, reader) == order_counts_t::finding_t::unclear) {
-    in_doubt_since_ = picture.decode_number;
-  }
-  picture.damaged_at = in_doubt_since_;
-  order_counts_.add(picture, reader);
+  order_counts_[remembered_++] = order_count;
+}
+
+bool random_access_t::start_picture(picture_c& picture) {
+  const bool starts_sequence = picture.has_state(kPictureStartsSequence);
+  if (starts_sequence) recovery_points_.clear();
+  if (starts_sequence || is_irap(picture.nal_unit_type)) trailing_pictures_ = remembered_ = 0;
+  // Hidden pictures may lie behind the next IRAP picture.
+  if (!picture.has_state(kPictureNotOutput)) remember_order_count(picture.PicOrderCntVal);
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;

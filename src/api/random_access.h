@@ -2,7 +2,8 @@
 // What a stream is missing behind the place where decoding began, and for how long: after a start
 // in its middle, a discard, a lost sequence start, and pictures that the host has skipped.
 
-#include "api/order_counts.h"
+#include <array>
+
 #include "api/recovery_points.h"
 
 namespace dec_hevc_core {
@@ -15,21 +16,15 @@ class random_access_t {
     *this = {};
     skips_left_ = kMostSkipped + 1;
   }
-  // The host has ended the stream with the picture of that number. Without an IRAP picture nobody
-  // can tell whether the same stream goes on.
-  void end(int64_t decode_number) {
-    recovery_points_.clear();
-    in_doubt_since_ = decode_number;
-  }
 
-  // Whether the IRAP picture was lost that starts the picture's sequence. The reader stands at the
-  // picture's first slice data.
-  bool lacks_sequence_start(const picture_c& picture, const bit_reader_t& reader) const;
+  // Whether a starting picture can't be of the latest one's sequence: the start of its own was
+  // lost, or the stream goes on elsewhere.
+  bool is_of_another_sequence(const picture_c& picture) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. Sets the picture's
-  // `damaged_at` and `refreshed_at`. True when pictures that weren't decoded must no longer keep
-  // others from being decoded.
-  bool start_picture(picture_c& picture, const bit_reader_t& reader);
+  // `refreshed_at`. True when pictures that weren't decoded must no longer keep others from being
+  // decoded.
+  bool start_picture(picture_c& picture);
 
   // The functions below are about the latest picture that started.
 
@@ -46,6 +41,8 @@ class random_access_t {
   void note_decoded(bool decoded) { starved_ = decoded ? 0 : starved_ + 1; }
 
  private:
+  void remember_order_count(int32_t order_count);
+
   // Pictures that are skipped in a row: by then an ordinary stream has had an IRAP picture.
   static constexpr unsigned kMostSkipped = 250;
 
@@ -57,9 +54,10 @@ class random_access_t {
     bool after_discard = false;  // it ended the skipping: its RASL pictures may lack references
     int32_t PicOrderCntVal = 0;
   } irap_;  // the latest
-  order_counts_t order_counts_;
-  // From this picture on, references may be those of another sequence, whose start was lost.
-  int64_t in_doubt_since_ = kNoDamage;
+  // The order counts of the pictures since then that are for output, in decoding order: as many of
+  // the latest as references may be among.
+  std::array<int32_t, 32> order_counts_;
+  unsigned remembered_ = 0;
   recovery_points_t recovery_points_;
 };
 

@@ -12,7 +12,8 @@ constexpr uint32_t kKeySize = 16;
 
 bool has_key(const user_data_t& item) { return item.size > kKeySize; }
 
-// The first half of the keys, whose last byte tells a valid one.
+// Whether the later key is the lower one, by its first 8 bytes. Keys with the top bit set in the
+// last of these are never compared.
 bool runs_backwards(const user_data_t& earlier, const user_data_t& later) {
   return has_key(earlier) && std::memcmp(earlier.data, later.data, 8) > 0 &&
          !((earlier.data[7] | later.data[7]) & 0x80);
@@ -36,8 +37,8 @@ user_data_t user_data_queues::ring_t::pop() {
   return item;
 }
 
-void user_data_queues::ring_t::skip_outdated(uint64_t nal_position) {
-  for (unsigned i = next(read_); i != write_ && entries_[i].position <= nal_position; i = next(i)) {
+void user_data_queues::ring_t::skip_outdated(uint64_t position) {
+  for (unsigned i = next(read_); i != write_ && entries_[i].position < position; i = next(i)) {
     read_ = i;
   }
 }
@@ -54,12 +55,12 @@ void user_data_queues::attach_user_data(user_data_t* slots, bool is_b_picture,
                                         uint64_t nal_position) {
   if (slots) slots[0].size = slots[1].size = 0;
   if (ring_t& ring = rings_[0]; !ring.empty()) {
-    ring.skip_outdated(nal_position);
+    ring.skip_outdated(nal_position + 1);
     const user_data_t item = ring.pop();
     if (slots) slots[0] = item;
   }
   if (ring_t& ring = rings_[1]; !ring.empty()) {
-    ring.skip_outdated(nal_position);
+    ring.skip_outdated(nal_position + 1);
     user_data_t item = ring.pop();
     while (has_key(item) && !ring.empty() && has_key(ring.front()) &&
            (std::memcmp(ring.front().data, item.data, kKeySize) == 0 ||

@@ -29,8 +29,8 @@ class user_data_queues {
     bool full() const { return next(write_) == read_; }
     const user_data_t& front() const { return entries_[read_].data; }
     user_data_t pop();
-    // Passes over everything that a later item queued before the position replaces.
-    void skip_outdated(uint64_t nal_position);
+    // Skips each item behind which another was queued before the position.
+    void skip_outdated(uint64_t position);
     void clear() { read_ = write_ = 0; }
 
    private:

@@ -2,6 +2,7 @@
 
 #include "platform/assert.h"
 #include "syntax/levels.h"
+#include "syntax/nal_unit_type.h"
 
 namespace dec_hevc_core {
 namespace {
@@ -115,13 +116,19 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
   const int count = std::min<int>(rps.NumDeltaPocs, kMaxRefIdx);
   const int short_term = rps.NumNegativePics + rps.NumPositivePics;
   const uint32_t lsb_mask = (1u << current.sps->log2_max_pic_order_cnt_lsb) - 1;
-  // Each picture's set names all that later ones may need: what none has missed so far was lost
-  // since the picture before. It counts as lost with the current one, because a message that came
-  // for a lost picture is taken for the next one's. Only what came before the beginning is older.
+  // A reference that nobody has missed so far was lost since the picture before, but counts as lost
+  // with this one: the lost picture's recovery point message is taken for this one's, and must not
+  // lift the damage. Only what came before decoding began is older.
   const bool decoding_begins = references_.size() == 0 && missing_count_ == 0;
   const int64_t newly_lost_at = current.decode_number - decoding_begins;
-  const bool keeps_none = current.has_state(kPictureNoRaslOutput);
-  if (keeps_none) missing_count_ = 0;
+  const bool starts_sequence = current.has_state(kPictureStartsSequence);
+  // Where the IRAP picture seems to be lost, older pictures stay: they may be the right ones after
+  // all. But whatever is predicted from them counts as damaged.
+  const bool keeps_none = starts_sequence && is_irap(current.nal_unit_type);
+  if (starts_sequence) {
+    missing_count_ = 0;
+    sequence_start_ = current.decode_number;
+  }
   // Short-term entries first; the long-term ones stand behind them in reverse order.
   for (int k = 0; k < count; ++k) {
     const int i = k < short_term ? k : count - 1 - (k - short_term);
@@ -131,15 +138,17 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
         is_long_term && !rps.msb_present[i] ? lsb_mask : ~0u};
     candidate_t candidate = {nullptr, static_cast<int32_t>(target.PicOrderCntVal), is_long_term};
     const int found = keeps_none ? -1 : find_reference(target);
+    int64_t lost_at = kNoDamage;
     if (found >= 0) {
       kept[found] = true;
       candidate.picture = references_[found];
       candidate.PicOrderCntVal = candidate.picture->PicOrderCntVal;
+      if (candidate.picture->decode_number < sequence_start_) lost_at = sequence_start_;
     } else {
-      const int64_t lost_at = when_lost(target, newly_lost_at);
+      lost_at = when_lost(target, newly_lost_at);
       missing[missing_count++] = {candidate.PicOrderCntVal, lost_at};
-      if (rps.used_by_curr_pic[i]) candidates_.lost_at = std::max(candidates_.lost_at, lost_at);
     }
+    if (rps.used_by_curr_pic[i]) candidates_.lost_at = std::max(candidates_.lost_at, lost_at);
     if (!rps.used_by_curr_pic[i]) continue;
     if (is_long_term) {
       long_term[num_long_term++] = candidate;
@@ -180,6 +189,14 @@ void dpb_c::unmark_reference(unsigned index, const picture_c& current) {
   picture_c* const picture = references_.remove(index);
   picture->unmarked_at.store(current.decode_number - 1, std::memory_order_relaxed);
   picture->release();
+}
+
+const picture_c* dpb_c::find_alike(const bit_reader_t& reader) const {
+  for (unsigned i = references_.size(); i-- > 0;) {
+    const Segments& segments = references_[i]->segments;
+    if (segments.count() > 0 && segments[0].starts_like(reader)) return references_[i];
+  }
+  return nullptr;
 }
 
 int64_t dpb_c::build_ref_pic_lists(Segment& segment) const {
@@ -298,6 +315,7 @@ void dpb_c::drop_all() {
   while (output_.size()) output_.remove(0)->release();
   while (references_.size()) references_.remove(0)->release();
   missing_count_ = 0;
+  sequence_start_ = 0;
   needed_size_ = 0;
 }
 

@@ -76,11 +76,11 @@ enum picture_state : uint32_t {
   kPictureNotDecoded = 0x4,
   kPictureNotOutput = 0x8,
   kPictureError = 0x10,
-  kPictureNoRaslOutput = 0x100,
-  kPictureNoOutputOfPrior = 0x200,
-  kPictureOutputsPrior = 0x400,
-  kPictureDataDamaged = 0x800,   // comes with kPictureError: slice data is damaged or missing
-  kPictureOutOfMemory = 0x1000,  // comes with kPictureError: an engine lacked memory
+  kPictureStartsSequence = 0x100,   // comes with one of the next two: what still waits for output
+  kPictureNoOutputOfPrior = 0x200,  // is dropped
+  kPictureOutputsPrior = 0x400,     // goes out first
+  kPictureDataDamaged = 0x800,      // comes with kPictureError: slice data is damaged or missing
+  kPictureOutOfMemory = 0x1000,     // comes with kPictureError: an engine lacked memory
   kPictureLacksReferences = 0x2000,
   kPictureDropped = 0x4000,  // the host has sought, reset or closed: nobody looks at it any more
 };
@@ -94,7 +94,8 @@ struct output_rule_t {
   uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
   uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
   uint8_t references = 0;     // in the buffer, once the next picture has started
-  // The stream means the picture for output. If the host skips it, others leave as they would have.
+  // The stream means the picture for output, and has no place for one that comes again. If the host
+  // skips it, others leave as they would have.
   bool takes_a_place = false;
   bool by_order_count = false;
   bool has_successor = false;
@@ -181,6 +182,7 @@ class picture_c {
   uint8_t nal_unit_type = 0;  // of its slices
   int32_t PicOrderCntVal = 0;
   int64_t decode_number = 0;  // counts the stream's pictures in decoding order, from 1 on
+  bool comes_again = false;   // the same picture was sent before, in the same sequence
   Segments segments;
   output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest

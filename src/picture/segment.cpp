@@ -51,9 +51,12 @@ uint8_t Segment::ref_id(unsigned list, unsigned ref_idx) const {
 }
 
 bool Segment::has_data(const bit_reader_t& reader) const {
-  const uint32_t size = header.entry_point[header.num_entry_point_offsets + 1];
-  return reader.size() - reader.byte_position() == size &&
-         std::memcmp(slice_data.data(), reader.data() + reader.byte_position(), size) == 0;
+  return reader.size() - reader.byte_position() == data_size() && starts_like(reader);
+}
+
+bool Segment::starts_like(const bit_reader_t& reader) const {
+  const size_t size = std::min<size_t>(data_size(), reader.size() - reader.byte_position());
+  return std::memcmp(slice_data.data(), reader.data() + reader.byte_position(), size) == 0;
 }
 
 Segments::Segments(const CExtAllacator& allocator)

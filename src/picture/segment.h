@@ -37,8 +37,11 @@ struct Segment {
   // A number for the picture of a list entry, the same in all slices of this picture; never 0.
   uint8_t ref_id(unsigned list, unsigned ref_idx) const;
 
+  uint32_t data_size() const { return header.entry_point[header.num_entry_point_offsets + 1]; }
   // Whether the reader, which stands at slice data, has the same data as this segment.
   bool has_data(const bit_reader_t& reader) const;
+  // The same, as far as the shorter of the two goes: the other one may have been cut off.
+  bool starts_like(const bit_reader_t& reader) const;
 
   bool is_intra() const { return header.slice_type == KQ_SLICE_I; }
   bool is_b() const { return header.slice_type == KQ_SLICE_B; }

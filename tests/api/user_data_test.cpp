@@ -82,6 +82,12 @@ TEST_F(UserData, AFullRingLetsGoOfWhatALaterItemReplaces) {
     EXPECT_FALSE(push(ring, "33", 330, 25));
     EXPECT_EQ(attach(ring, 25), "2");
     EXPECT_EQ(attach(ring, 315), "31");
+
+    // No NAL unit has been read since: all of them are for the next picture.
+    queues.clear();
+    for (int i = 0; i < 31; ++i) ASSERT_TRUE(push(ring, std::to_string(i), 400, 400));
+    EXPECT_FALSE(push(ring, "31", 400, 400));
+    EXPECT_EQ(attach(ring, 400), "30");
   }
 }
 

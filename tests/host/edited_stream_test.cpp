@@ -54,6 +54,13 @@ std::string add_filler(const NalUnits& units) {
          }));
 }
 
+// Some packagers take each slice for a picture.
+std::string add_delimiters(const NalUnits& units) {
+  return join(with_extra(units, [](const NalUnit& unit) {
+    return unit.is_slice() ? NalUnits{nal_unit(kNalAud, "\x50")} : NalUnits{};
+  }));
+}
+
 std::string add_trailing_zeros(const NalUnits& units) {
   std::string stream;
   for (const NalUnit& unit : units) stream += join({unit}) + std::string(unit.type() + 1, '\0');
@@ -111,6 +118,7 @@ INSTANTIATE_TEST_SUITE_P(
     Edits, HarmlessEdit,
     testing::Values(Edit{"RepeatSps", repeat_sps}, Edit{"AddReservedTypes", add_reserved_types},
                     Edit{"AddLayer", add_layer}, Edit{"AddFiller", add_filler},
+                    Edit{"AddDelimiters", add_delimiters},
                     Edit{"AddTrailingZeros", add_trailing_zeros},
                     Edit{"ShortStartCodes", short_start_codes}, Edit{"RepeatSlices", repeat_slices},
                     Edit{"RepeatSlicesBackwards", repeat_slices_backwards}),
@@ -137,17 +145,94 @@ TEST(JoinedStreams, GiveThePicturesOfEach) {
   }
 }
 
-// A source that has lost its connection sends the last pictures again.
+// A source that has lost its connection sends the last pictures again, and a network may bring a
+// packet twice. In the last stream a picture takes some 20 bytes, and none but the first is intra.
 TEST(RepeatedPictures, AreRightOnceMore) {
-  for (const char* name : {"ref8_p_only", "wp_p_ldp_flash", "longterm_two"}) {
-    const std::vector<NalUnits> pictures = access_units(split(test_stream(name)));
+  const struct {
+    const char* stream;
+    size_t first, end;  // of the pictures that come twice
+  } cases[] = {{"ref8_p_only", 3, 5},
+               {"wp_p_ldp_flash", 3, 5},
+               {"longterm_two", 3, 5},
+               {"gradual_refresh", 40, 41}};
+  for (const auto& test : cases) {
+    const std::vector<NalUnits> pictures = access_units(split(test_stream(test.stream)));
     std::string bytes;
-    for (size_t i = 0; i < 5; ++i) bytes += join(pictures[i]);
-    for (size_t i = 3; i < pictures.size(); ++i) bytes += join(pictures[i]);
-    std::vector<OutputPicture> expected = decode(test_stream(name));
-    expected.insert(expected.begin() + 5, expected.begin() + 3, expected.begin() + 5);
+    for (size_t i = 0; i < test.end; ++i) bytes += join(pictures[i]);
+    for (size_t i = test.first; i < pictures.size(); ++i) bytes += join(pictures[i]);
+    std::vector<OutputPicture> expected = decode(test_stream(test.stream));
+    const std::vector<OutputPicture> repeated(expected.begin() + static_cast<ptrdiff_t>(test.first),
+                                              expected.begin() + static_cast<ptrdiff_t>(test.end));
+    expected.insert(expected.begin() + static_cast<ptrdiff_t>(test.end), repeated.begin(),
+                    repeated.end());
     for (const Threading& threading : kThreadings) {
-      EXPECT_EQ(decode(bytes, threading), expected) << name << ", " << threading;
+      EXPECT_EQ(decode(bytes, threading), expected) << test.stream << ", " << threading;
+    }
+  }
+}
+
+// Looped and cut recordings go on with an earlier CRA picture, and say nothing of it.
+TEST(GoingBack, StartsAnewWithTheCraPicture) {
+  for (const char* name : {"start_at_cra", "ra_gop16_tlayers_cra"}) {
+    const NalUnits units = split(test_stream(name));
+    NalUnits parameter_sets;
+    std::copy_if(units.begin(), units.end(), std::back_inserter(parameter_sets),
+                 std::mem_fn(&NalUnit::is_parameter_set));
+    for (size_t cra = 0; cra < units.size(); ++cra) {
+      if (units[cra].type() != kNalCra) continue;
+      const std::string rest = join({units.begin() + static_cast<ptrdiff_t>(cra), units.end()});
+      const std::vector<OutputPicture> anew = decode(join(parameter_sets) + rest);
+      bool is_alone = true;  // and once more in a row, it is the same picture again
+      for (size_t end = cra + 2; end <= units.size(); ++end) {
+        if (end < units.size() && !units[end].starts_picture()) continue;
+        if (std::exchange(is_alone, false)) continue;
+        const std::string before =
+            join({units.begin(), units.begin() + static_cast<ptrdiff_t>(end)});
+        std::vector<OutputPicture> expected = decode(before);
+        expected.insert(expected.end(), anew.begin(), anew.end());
+        EXPECT_EQ(decode(before + rest, kThreadings[end % 3]), expected)
+            << name << ": from NAL unit " << end << " to " << cra;
+      }
+    }
+  }
+}
+
+// What a file has in its header comes before the first delimiter, and is for the first picture.
+TEST(Messages, WaitForTheNextPictureOverADelimiter) {
+  const std::string message = std::string("\x05\x10", 2) + std::string(16, 'x') + '\x80';
+  StreamHost host;
+  std::vector<uint32_t> counts;
+  host.on_picture = [&](const picture_info_t&) {
+    sei_list_t messages = {};
+    host.control(CTRL_GET_SEI_MESSAGES, 0, &messages, sizeof messages);
+    counts.push_back(messages.count);
+  };
+  host.start();
+  const std::string bytes = test_stream("aud_vps_period");
+  host.feed(bytes);
+  host.feed(join({nal_unit(kNalPrefixSei, message)}) + bytes);
+  host.end();
+  const size_t half = counts.size() / 2;
+  ASSERT_GT(half, 0u);
+  EXPECT_EQ(counts[half], counts[0] + 1);
+  EXPECT_EQ(counts[half + 1], counts[1]);
+}
+
+// The references of a picture that goes on behind the end may be those of another sequence.
+TEST(EndOfSequence, MarksPicturesThatNeedEarlierOnes) {
+  const std::vector<NalUnits> pictures = access_units(split(test_stream("ref8_p_only")));
+  const std::vector<OutputPicture> all = decode(test_stream("ref8_p_only"));
+  std::string bytes;
+  for (size_t i = 0; i < pictures.size(); ++i) {
+    if (i == 3) bytes += join({nal_unit(kNalEos, "")});
+    bytes += join(pictures[i]);
+  }
+  for (const Threading& threading : kThreadings) {
+    const std::vector<OutputPicture> output = decode(bytes, threading);
+    ASSERT_EQ(output.size(), all.size()) << threading;
+    for (size_t i = 0; i < all.size(); ++i) {
+      EXPECT_EQ(output[i].samples, all[i].samples) << i << ", " << threading;
+      EXPECT_EQ(output[i].damaged, i >= 3) << i << ", " << threading;
     }
   }
 }

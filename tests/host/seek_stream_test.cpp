@@ -76,24 +76,17 @@ INSTANTIATE_TEST_SUITE_P(
         WayToSeek{"End", [](StreamHost& host) { host.end(); }, true}),
     [](const testing::TestParamInfo<WayToSeek>& way) { return std::string(way.param.name); });
 
-// Nobody can tell whether what comes behind the end goes on with the same stream. If it does, the
-// references are right.
-TEST(End, CastsDoubtOnPicturesUpToTheNextIrapPicture) {
-  const std::vector<NalUnits> pictures = access_units(split(test_stream("aud_vps_period")));
-  const std::vector<OutputPicture> all = decode(test_stream("aud_vps_period"));
+// A player that steps through a video wants each picture at once, and then goes on.
+TEST(End, LeavesAStreamThatGoesOnAsItIs) {
+  const std::string bytes = test_stream("aud_vps_period");
   for (const Threading& threading : kThreadings) {
     StreamHost host(threading);
     host.start();
-    for (size_t i = 0; i < pictures.size(); ++i) {
-      host.feed(join(pictures[i]));
-      if (i == 1) host.end();
+    for (const NalUnits& picture : access_units(split(bytes))) {
+      host.feed(join(picture));
+      host.end();
     }
-    host.end();
-    ASSERT_EQ(host.pictures.size(), all.size()) << threading;
-    for (size_t i = 0; i < all.size(); ++i) {
-      EXPECT_EQ(host.pictures[i].samples, all[i].samples) << i << ", " << threading;
-      EXPECT_EQ(host.pictures[i].damaged, i == 2 || i == 3) << i << ", " << threading;
-    }
+    EXPECT_EQ(host.pictures, decode(bytes)) << threading;
   }
 }
 

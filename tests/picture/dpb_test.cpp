@@ -82,7 +82,7 @@ class Buffer {
     picture.output_rule.by_order_count = settings_.by_order_count;
     picture.output_rule.takes_a_place = coded.kind != Kind::hidden && coded.kind != Kind::refused;
     if (coded.kind == Kind::refused) return;
-    if (coded.kind >= Kind::drops) picture.set_state(kPictureNoRaslOutput);
+    if (coded.kind >= Kind::drops) picture.set_state(kPictureStartsSequence);
     static const uint8_t data[8] = {};
     slice_segment_header_t header = {};
     header.first_slice_segment_in_pic_flag = 1;
