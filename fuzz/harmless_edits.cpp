@@ -106,8 +106,9 @@ part_t make_part(const whole_stream_t& whole, random_t& random) {
   return part;
 }
 
-// Whether pictures in a row may come again: all that they refer to has to be there still, and none
-// may be waiting for output.
+// Whether pictures in a row may come again. The first one has to be there still, or nobody can tell
+// that it isn't one of another sequence, and so has all that they refer to. None may be waiting for
+// output.
 bool may_come_again(const whole_stream_t& whole, unsigned first, unsigned end) {
   std::vector<int> run;
   for (unsigned unit = first; unit < end; ++unit) {
@@ -120,17 +121,20 @@ bool may_come_again(const whole_stream_t& whole, unsigned first, unsigned end) {
     const bool same = whole.facts[a.slices[0]].stream == whole.facts[first].stream;
     if (same && a.is_shown && b.is_shown && a.place > b.place) return false;
   }
-  for (const int picture : run) {
-    for (const int reference : whole.references[picture]) {
-      const bool is_there =
-          reference >= run.front() || std::all_of(run.begin(), run.end(), [&](int each) {
-            const std::vector<int>& kept = whole.kept[each];
-            return std::find(kept.begin(), kept.end(), reference) != kept.end();
-          });
-      if (!is_there) return false;
-    }
-  }
-  return true;
+  const auto stays = [&](int picture) {
+    return std::all_of(run.begin(), run.end(), [&](int each) {
+      const std::vector<int>& kept = whole.kept[each];
+      return std::find(kept.begin(), kept.end(), picture) != kept.end();
+    });
+  };
+  return stays(run[0]) && std::all_of(run.begin(), run.end(), [&](int each) {
+           const std::vector<int>& used = whole.references[each];
+           // In still scenes others may look like the first one.
+           return (each == run[0] || whole.pictures[each].data != whole.pictures[run[0]].data) &&
+                  std::all_of(used.begin(), used.end(), [&](int reference) {
+                    return reference >= run[0] || stays(reference);
+                  });
+         });
 }
 
 edit_t make_edit(const whole_stream_t& whole, const loss_script_t& script, random_t& random) {

@@ -13,8 +13,9 @@ class promises_t {
     for (const item_t& item : items) {
       const NalUnit& unit = whole.units[item.unit];
       if (item.jump != jump_t::none) continue;
-      is_divided |= unit.type() == kNalAud || unit.starts_picture();
+      is_divided |= unit.type() == kNalAud;
       if (whole.picture_of_unit[item.unit] < 0) continue;
+      is_divided |= unit.starts_picture();
       has_undivided_slices_ |= !is_divided;
       is_divided = false;
     }
@@ -46,6 +47,8 @@ class promises_t {
   void jump(jump_t jump) {
     ++part_;
     if (jump == jump_t::end) {
+      // With an IRAP picture another stream may begin.
+      has_ended_ = true;
       come_ = promised_.size();
       return;
     }
@@ -60,9 +63,10 @@ class promises_t {
     const bool goes_on =
         latest_ >= 0 && picture >= latest_ &&
         whole_.facts[unit].stream == whole_.facts[whole_.pictures[latest_].slices[0]].stream;
-    if (!goes_on) ++part_;
     const NalUnit& slice = whole_.units[unit];
-    if (slice.is_random_access_point() && (has_ended_ || !goes_on || slice.type() != kNalCra)) {
+    const bool is_cra = slice.type() == kNalCra;
+    if (!goes_on || (slice.is_random_access_point() && !is_cra)) ++part_;
+    if (slice.is_random_access_point() && (has_ended_ || !goes_on || !is_cra)) {
       held_.clear();
       // An encoder may want this: no_output_of_prior_pics_flag.
       if (slice.bytes[2] & 0x40) drop_waiting();

@@ -261,6 +261,10 @@ uint8_t watching_host::take_picture(const picture_info_t& info) {
   picture.type = first.nal_header.nal_unit_type;
   picture.layer = static_cast<unsigned>(first.nal_header.TemporalId);
   picture.is_field = info.sps->vui.field_seq_flag != 0;
+  const std::string_view slice = units_[items_[picture.slices[0]].unit].bytes;
+  const size_t data_size = first.entry_point[first.num_entry_point_offsets + 1];
+  picture.data =
+      std::hash<std::string_view>()(slice.substr(slice.size() - std::min(slice.size(), data_size)));
   const st_rps_t& rps = *first.rps_in_force;
   const int short_term = rps.NumNegativePics + rps.NumPositivePics;
   const bool has_references = picture.type < 16 || picture.type > 20;  // neither IDR nor BLA

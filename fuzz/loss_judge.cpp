@@ -16,14 +16,14 @@ bool is_leading(unsigned type) { return type >= 6 && type <= 9; }
 // tell that the start of a sequence was lost. What comes then refers to no older picture.
 class buffer_model_t {
  public:
-  // Adds the next picture, whose first slice is `unit`. Returns the numbers of the pictures that it
-  // uses; -1: missing.
-  std::vector<int> add(const seen_picture_t& picture, unsigned unit, int number, bool is_first) {
+  // Adds the next picture. Returns the numbers of the pictures that it uses; -1: missing.
+  std::vector<int> add(const seen_picture_t& picture, int number, bool is_first) {
     const unsigned type = picture.type;
     const bool starts = is_idr_or_bla(type) || (is_irap(type) && is_first);
-    // The same picture may come twice, but no other one with its order count.
+    // The same picture may come twice, but no other one with its order count. Those of still scenes
+    // may be alike.
     const auto earlier = order_counts_.find(picture.PicOrderCntVal);
-    const bool comes_again = earlier != order_counts_.end() && earlier->second != unit;
+    const bool comes_again = earlier != order_counts_.end() && earlier->second != picture.data;
     const bool leads_late = is_leading(type) && trailing_ > (picture.is_field ? 1u : 0u);
     if (starts || is_first || comes_again || leads_late) {
       pictures_.clear();
@@ -43,7 +43,7 @@ class buffer_model_t {
     }
     pictures_ = std::move(kept);
     pictures_.push_back({static_cast<uint32_t>(picture.PicOrderCntVal), number});
-    order_counts_[picture.PicOrderCntVal] = unit;
+    order_counts_[picture.PicOrderCntVal] = picture.data;
     return used;
   }
 
@@ -60,8 +60,8 @@ class buffer_model_t {
     int number;
   };
   std::vector<held_t> pictures_;
-  std::map<int32_t, unsigned> order_counts_;  // since the sequence has started
-  unsigned trailing_ = 0;                     // pictures since the last IRAP picture
+  std::map<int32_t, size_t> order_counts_;  // since the sequence has started, with their data
+  unsigned trailing_ = 0;                   // pictures since the last IRAP picture
 };
 
 // Whether the condition holds for one of the items from `first` on, before `end`.
@@ -187,8 +187,7 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
     seems_refreshed = (seems_refreshed && !is_first) ||
                       (may_be_first && takes_promise_of_another(behind_last, picture));
     behind_last = picture.slices.back() + 1;
-    const std::vector<int> references =
-        buffer.add(picture, items_[picture.slices[0]].unit, static_cast<int>(i), is_first);
+    const std::vector<int> references = buffer.add(picture, static_cast<int>(i), is_first);
     states_[i] = state(picture, references);
     if (seems_refreshed && slices_state(picture) == state_t::right) {
       states_[i] = state_t::looks_whole;
@@ -288,8 +287,7 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
           return ends_sequence(units[item.unit].type());
         });
     behind_last = pictures[i].slices.back() + 1;
-    references.push_back(
-        buffer.add(pictures[i], pictures[i].slices[0], static_cast<int>(i), is_first));
+    references.push_back(buffer.add(pictures[i], static_cast<int>(i), is_first));
     kept.push_back(buffer.numbers());
   }
 
