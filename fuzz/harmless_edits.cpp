@@ -116,11 +116,7 @@ bool may_come_again(const whole_stream_t& whole, unsigned first, unsigned end) {
     if (picture >= 0 && (run.empty() || run.back() != picture)) run.push_back(picture);
   }
   if (run.size() < 2) return true;
-  for (size_t i = 1; i < whole.pictures.size(); ++i) {
-    const seen_picture_t &a = whole.pictures[i - 1], &b = whole.pictures[i];
-    const bool same = whole.facts[a.slices[0]].stream == whole.facts[first].stream;
-    if (same && a.is_shown && b.is_shown && a.place > b.place) return false;
-  }
+  if (whole.pictures[run[0]].may_wait) return false;
   const auto stays = [&](int picture) {
     return std::all_of(run.begin(), run.end(), [&](int each) {
       const std::vector<int>& kept = whole.kept[each];

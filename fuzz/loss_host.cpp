@@ -261,6 +261,7 @@ uint8_t watching_host::take_picture(const picture_info_t& info) {
   picture.type = first.nal_header.nal_unit_type;
   picture.layer = static_cast<unsigned>(first.nal_header.TemporalId);
   picture.is_field = info.sps->vui.field_seq_flag != 0;
+  picture.may_wait = info.sps->sps_max_num_reorder_pics[info.sps->sps_max_sub_layers - 1] != 0;
   const std::string_view slice = units_[items_[picture.slices[0]].unit].bytes;
   const size_t data_size = first.entry_point[first.num_entry_point_offsets + 1];
   picture.data =

@@ -21,7 +21,8 @@ struct seen_picture_t {
   unsigned type = 0;  // of its first NAL unit
   unsigned layer = 0;
   bool is_field = false;
-  size_t data = 0;  // a hash of its first slice without the header
+  bool may_wait = false;  // for later pictures that are shown first
+  size_t data = 0;        // a hash of its first slice without the header
   std::vector<reference_t> references;
   bool has_samples = false;
   size_t samples = 0;  // a hash
