@@ -48,7 +48,10 @@ struct Host {
   int write_error = 0;  // the errno of a write that failed: nothing more is decoded then
   std::vector<uint8_t> converted;
   unsigned not_converted = 0;
-  std::string first_bytes;  // of the input: at most 4
+  std::string kind;              // size and format of the first picture
+  bool has_other_kinds = false;  // among the later ones
+  size_t first_zeros = 0;        // the zero bytes at the input's start
+  uint8_t first_other = 0;       // and the byte behind them
   bool saw_accepted_sps = false;
   unsigned pictures = 0;
   unsigned wrong = 0;  // marked as damaged by the decoder, or different from their hash
@@ -152,6 +155,20 @@ void write_picture(const std::array<Plane, 3>& planes, Host& host) {
   }
 }
 
+void note_kind(Host& host, uint32_t width, uint32_t height, const std::string& format) {
+  const std::string kind = std::to_string(width) + 'x' + std::to_string(height) + ' ' + format;
+  if (host.kind.empty()) host.kind = kind;
+  if (host.kind != kind) host.has_other_kinds = true;
+}
+
+// What the planes are in a file: few programs know names for I420 of more than 8 bits.
+std::string decoded_format(const sps_t& sps) {
+  if (sps.BitDepthY == 8 && sps.BitDepthC == 8) return "I420";
+  std::string depth = std::to_string(sps.BitDepthY);
+  if (sps.BitDepthC != sps.BitDepthY) depth += " and " + std::to_string(sps.BitDepthC);
+  return "I420 with " + depth + " of 16 bits";
+}
+
 void convert_picture(input_stream_t* stream, Host& host) {
   const Options& options = host.options;
   const picture_geometry_t* geometry = nullptr;
@@ -161,9 +178,10 @@ void convert_picture(input_stream_t* stream, Host& host) {
                                        options.height ? options.height : geometry->height);
   if (stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image) != 0) {
     ++host.not_converted;
-  } else if (host.output != nullptr) {
-    write_bytes(host, host.converted.data(), host.converted.size());
+    return;
   }
+  note_kind(host, image.width, image.height, pixel_format_name(*options.format));
+  if (host.output != nullptr) write_bytes(host, host.converted.data(), host.converted.size());
 }
 
 void handle_picture(input_stream_t* stream, Host& host, bool good) {
@@ -176,7 +194,10 @@ void handle_picture(input_stream_t* stream, Host& host, bool good) {
     stream->control(stream, 0, CTRL_GET_PICTURE, &image, sizeof image);
     stream->control(stream, 0, CTRL_GET_SPS, &sps, sizeof sps);
     const std::array<Plane, 3> planes = displayed_planes(image, *sps);
-    if (writes_planes) write_picture(planes, host);
+    if (writes_planes) {
+      note_kind(host, image.width, image.height, decoded_format(*sps));
+      write_picture(planes, host);
+    }
     if (host.options.verify) {
       sei_list_t messages = {};
       stream->control(stream, 0, CTRL_GET_SEI_MESSAGES, &messages, sizeof messages);
@@ -192,6 +213,10 @@ void handle_picture(input_stream_t* stream, Host& host, bool good) {
     }
   }
   if (!good) ++host.wrong;
+  // Whoever reads from a pipe has each picture at once.
+  if (host.output != nullptr && host.write_error == 0 && std::fflush(host.output) != 0) {
+    host.write_error = errno;
+  }
 }
 
 // The library takes no further bytes until the host has seen, and cleared, the state word.
@@ -214,8 +239,10 @@ bool feed(input_stream_t* stream, Host& host, int input) {
   std::vector<uint8_t> piece(std::min<uint32_t>(host.options.piece, 1 << 24));
   ssize_t size = 0;
   while (host.write_error == 0 && (size = read(input, piece.data(), piece.size())) > 0) {
-    const size_t missing = std::min<size_t>(size, 4 - host.first_bytes.size());
-    host.first_bytes.append(piece.begin(), piece.begin() + missing);
+    for (ssize_t i = 0; i < size && host.first_other == 0; ++i) {
+      host.first_other = piece[i];
+      if (piece[i] == 0) ++host.first_zeros;
+    }
     for (uint32_t taken = 0; taken < size && host.write_error == 0;) {
       taken += stream->copy_bytes(stream, &piece[taken], static_cast<uint32_t>(size) - taken);
       handle_events(stream, host);
@@ -251,11 +278,10 @@ bool decode(Host& host, int input) {
   return fed;
 }
 
-// Start codes alone don't tell: in other files, the same bytes turn up by chance.
+// Start codes alone don't tell: in other files, the same bytes turn up by chance. In front of the
+// first one, a raw stream may have any number of zero bytes.
 bool is_raw_stream(const Host& host) {
-  using namespace std::string_view_literals;
-  return host.saw_accepted_sps || host.first_bytes.starts_with("\0\0\1"sv) ||
-         host.first_bytes == "\0\0\0\1"sv;
+  return host.saw_accepted_sps || (host.first_zeros >= 2 && host.first_other == 1);
 }
 
 // What is wrong with the stream, or null. Details are in the library's messages.
@@ -307,7 +333,7 @@ constexpr Option kOptions[] = {
      [](Options& o, const char* value) { return parse_number(value, o.mode) && o.mode <= 2; }},
     {"--threads", "N", "threads to decode with, instead of one for each processor",
      [](Options& o, const char* value) { return parse_number(value, o.threads); }},
-    {"--verify", "", "hold every picture against the hash that the stream carries for it",
+    {"--verify", "", "check every picture against the hash that the stream carries for it",
      [](Options& o, const char*) { return o.verify = true; }},
     {"--headers", "", "print parameter sets, SEI messages and slice headers",
      [](Options& o, const char*) { return o.headers = true; }},
@@ -332,7 +358,7 @@ bool parse_options(char** arguments, Options& options) {
   };
   for (char** next = arguments; *next != nullptr; ++next) {
     const std::string_view argument = *next;
-    if (argument.starts_with("--")) {
+    if (argument.starts_with("-") && argument != "-") {
       const Option* option = std::find_if(std::begin(kOptions), std::end(kOptions),
                                           [&](const Option& o) { return o.name == argument; });
       if (option == std::end(kOptions)) return refuse(*next, "unknown option");
@@ -381,8 +407,12 @@ void print_summary(const Host& host) {
   } else {
     std::fprintf(stderr, "damaged %u, ", host.wrong);
   }
+  std::fprintf(stderr, "errors %u, ", host.errors.load());
+  if (!host.kind.empty()) {
+    std::fprintf(stderr, "%s%s, ", host.kind.c_str(), host.has_other_kinds ? " and others" : "");
+  }
   const std::chrono::duration<double> time = host.time - host.time_in_host;
-  std::fprintf(stderr, "errors %u, %.1f fps\n", host.errors.load(), host.pictures / time.count());
+  std::fprintf(stderr, "%.1f fps\n", host.pictures / time.count());
 }
 
 // Exit statuses.
@@ -418,6 +448,8 @@ int main(int argc, char** argv) {
       std::perror(options.output);
       return kCouldNotRun;
     }
+    static char buffer[1 << 18];  // many rows make one write
+    std::setvbuf(host.output, buffer, _IOFBF, sizeof buffer);
   }
 
   if (!decode(host, input)) return kCouldNotRun;

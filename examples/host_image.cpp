@@ -23,6 +23,8 @@ const PixelFormat* find_pixel_format(std::string_view fourcc) {
   return nullptr;
 }
 
+std::string pixel_format_name(const PixelFormat& format) { return format.fourcc; }
+
 std::string pixel_format_names() {
   std::string names;
   for (const PixelFormat& format : kFormats) names.append(" ").append(format.fourcc);

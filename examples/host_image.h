@@ -11,6 +11,7 @@
 struct PixelFormat;  // one of the usual ones; the library knows many more
 
 const PixelFormat* find_pixel_format(std::string_view fourcc);  // or null
+std::string pixel_format_name(const PixelFormat& format);
 std::string pixel_format_names();
 
 // Makes room for the planes, one after the other and without padding, and describes them.

@@ -39,8 +39,8 @@ extern "C" {
 
 typedef struct input_stream_t input_stream_t;
 
-/* Null when memory is short. The library then uses the C library's heap and writes its messages to
- * standard output; open_hevcin_Video_stream_ex, further down, takes functions of the host's. */
+/* Returns null when memory is short. The stream takes its memory from the C library and writes its
+ * messages to standard output; open_hevcin_Video_stream_ex, further down, can change both. */
 KQ_API input_stream_t* open_hevcin_Video_stream(void);
 
 struct input_stream_t {
@@ -119,12 +119,14 @@ enum {
   CTRL_GET_PICTURE_INFO_EX = 0x1000f,     /* the same */
   CTRL_GET_SEI_MESSAGES = 0x101b6,        /* data: sei_list_t */
 
-  /* These, and the geometry, are the picture's too, but without one those read last. */
+  /* The parameter sets of that picture; while there is none, those that were read last. The
+   * geometry comes from them. */
   CTRL_GET_VPS = 0x10090, /* data: const vps_t ** */
   CTRL_GET_SPS = 0x10091, /* data: const sps_t ** */
   CTRL_GET_PPS = 0x10092, /* data: const pps_t ** */
 
-  /* The SEI message that was read last, whatever its picture; goes when an output picture goes. */
+  /* The SEI message that was read last, whatever its picture. The next feed after an output picture
+   * drops it. */
   CTRL_GET_LAST_SEI = 0x10303, /* data: sei_message_t */
 
   /* Time stamps and other data of the host's that travel with a picture: see below. */
@@ -162,15 +164,15 @@ enum {
 };
 
 /* Seeking. After CTRL_DISCARD the host feeds from any place, best from an IRAP picture (IDR, CRA or
- * BLA). Pictures that need earlier ones are skipped until an IRAP picture comes, a recovery point
- * SEI message, or 250 pictures are through. In the last two cases pictures are decoded with what
+ * BLA). Pictures that need earlier ones are skipped until an IRAP picture or a recovery point SEI
+ * message comes, or 250 pictures have gone by. In the last two cases pictures are decoded with what
  * references there are, and carry their error mark until the next IRAP picture, or until the point
  * that the recovery point message names.
  *
- * Joining a live stream. A new stream object skips nothing: the same marked pictures come at once.
- * With CTRL_DISCARD before the first feed they are skipped as above. Where an encoder refreshes its
- * pictures bit by bit and sends no recovery points, the marks never end, although the pictures are
- * right after a while: a host should then show marked pictures too.
+ * Joining a live stream. A new stream object doesn't skip such pictures: they come at once, with
+ * their error mark. With CTRL_DISCARD before the first feed they are skipped as above. Where an
+ * encoder refreshes its pictures bit by bit and sends no recovery points, the marks never end,
+ * although the pictures are right after a while: a host should then show marked pictures too.
  *
  * Losses. Where a slice was lost, its picture is grey and has the error mark: it comes without
  * KQ_STATE_PICTURE_GOOD, and the error callback gets KQ_ERROR_DECODING. Without its first slice a
@@ -257,10 +259,10 @@ enum {
  * predicted from them. A sample takes 1 byte at a bit depth of 8, else 2, the low one first; luma
  * and chroma may differ (BitDepthY and BitDepthC of the SPS).
  *
- * A record that comes back as it was answered asks for the planes of the next picture; up to 32
- * records may take turns at that. It holds for one stream object: another one takes the record for
- * a place to convert into, and would write into the first one's pictures, or into freed memory. So
- * set fourcc to 0 there, best before each call.
+ * A record that was filled so, and is passed again unchanged, asks for the planes of the next
+ * picture; up to 32 records may take turns at that. It holds for one stream object: another one
+ * takes the record for a place to convert into, and would write into the first one's pictures, or
+ * into freed memory. So set fourcc to 0 there, best before each call.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
  * docs/formats.md, and the planes and strides that the format has, in memory of its own: the
@@ -287,8 +289,8 @@ typedef struct picture_geometry_t {
   uint32_t reserved_24;               /* 0 */
   uint32_t display_aspect_horizontal; /* of the picture as it is to be shown, such as 16 and 9 */
   uint32_t display_aspect_vertical;
-  uint32_t time_scale; /* ticks a second, and ticks from picture to picture: both 0xFFFFFFFF when */
-  uint32_t num_units_in_tick; /* the stream doesn't say */
+  uint32_t time_scale;        /* ticks a second; 0xFFFFFFFF when the stream doesn't say */
+  uint32_t num_units_in_tick; /* ticks from picture to picture; likewise */
   uint32_t sps_max_sub_layers;
 } picture_geometry_t;
 
@@ -350,11 +352,17 @@ typedef struct decoder_config_t {
  * two at a time for one stream. Their blocks need no alignment. How much is asked for follows from
  * what a stream claims: less than a hundred bytes can ask for pictures of 32768 x 32768 samples. A
  * host that takes streams from strangers sets a limit, beyond which its "malloc" answers null; the
- * library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY), and goes on. The
- * library's own functions ask the system for huge pages for pictures; the host's do well to do so.
+ * library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY), and goes on. With
+ * an enabled numa_request_t the two _numa functions may be used in place of the others: they need
+ * the limit, too. None of them is told which stream asks. But with KQ_THREADING_OFF only a thread
+ * that is in a call on the stream calls them, so a host can count by thread. The library's own
+ * functions ask the system for huge pages for pictures; the host's do well to do so.
  *
- * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours. So
- * it feeds strangers' streams in small buffers, and looks at the clock between its calls.
+ * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours.
+ * One call may decode every picture that its buffer holds, and 16 bytes can be a picture. So the
+ * host feeds strangers' streams in pieces of some 64 bytes, which cost about a microsecond each,
+ * and looks at the clock between its calls. How long one picture takes follows from the limit on
+ * memory.
  *
  * Records that callbacks get are good until they return; that of pic_output_callback, with its
  * planes, for as long as the picture can be asked about.
@@ -392,8 +400,9 @@ typedef struct numa_request_t {
   uint32_t node; /* 0xFFFFFFFF: the calling thread's */
 } numa_request_t;
 
-/* The context is handed to every callback. All three may be null; a resource function that answers
- * null for everything gives the C library's heap and no messages. */
+/* The context is handed to every callback. All three may be null, but without a resource function
+ * messages go to standard output. One that answers null for every name silences them, and leaves
+ * memory to the C library. */
 KQ_API input_stream_t* open_hevcin_Video_stream_ex(kq_resource_function_t resources, void* context,
                                                    const numa_request_t* numa);
 

@@ -110,5 +110,6 @@ build_fuzzer() {
 
 # run_tests FOLDER [CTEST-OPTION...]
 run_tests() (
+  [ -d "${KQ_STREAMS:-}" ] && KQ_STREAMS=$(cd "$KQ_STREAMS" && pwd) # the tests run elsewhere
   cd "$1" && exec ctest --output-on-failure --no-tests=error --parallel "$(nproc)" "${@:2}"
 )

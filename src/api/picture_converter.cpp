@@ -92,7 +92,7 @@ conv_images_t describe_images(const image_buffer_t& image, const picture_info_t&
 
   conv_images_t images = {image_desc_from_fourcc(image), image_desc_from_fourcc(displayed)};
   images.source.stored_depths = {sps.BitDepthY, sps.BitDepthC, sps.BitDepthC};
-  const bool follows_range = is_rgb_fourcc(image.fourcc) || is_alias_fourcc(image.fourcc);
+  const bool follows_range = follows_video_range(image.fourcc);
   describe_signal(images.source, sps, follows_range);
   describe_signal(images.destination, sps, follows_range);
   return images;

@@ -122,7 +122,8 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feed
     state_word_ |= KQ_STATE_ERROR;
   }
   if (!inside_callback()) {
-    // Only a worker's requests can wait behind any other call.
+    // Only feeding leaves requests of this thread's callbacks. What waits behind any other call is
+    // a worker's, and stays until the next feed.
     if (feeds) carry_out_requests();
     if (requests_ & kRequestClose) allocator_.guarded_by(nullptr).destroy(this);
   }

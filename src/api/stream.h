@@ -37,7 +37,9 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   hevc_dec_wrapper(const hevc_dec_wrapper&) = delete;
   hevc_dec_wrapper& operator=(const hevc_dec_wrapper&) = delete;
 
-  // Runs what a slot does, then what had to wait for it. Closing frees the wrapper in here.
+  // Runs what a slot does. Unless that was called from a callback of this stream, what waits comes
+  // next: all requests behind a call that feeds, and only closing, which frees the wrapper in here,
+  // behind any other.
   template <class Work>
   uint32_t call(uint32_t result_of_failure, Work work, bool feeds = false) noexcept;
 

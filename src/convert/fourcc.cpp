@@ -1,7 +1,6 @@
 #include "convert/fourcc.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <utility>
 
 namespace dec_hevc_core {
@@ -66,10 +65,6 @@ conv_format_id find_format(const auto& table, uint32_t fourcc) {
   return none;
 }
 
-bool is_one_of(uint32_t fourcc, std::initializer_list<fourcc_t> list) {
-  return std::find(list.begin(), list.end(), fourcc) != list.end();
-}
-
 }  // namespace
 
 conv_image_desc_t image_desc_from_fourcc(const image_buffer_t& image) {
@@ -89,12 +84,10 @@ conv_image_desc_t image_desc_from_fourcc(const image_buffer_t& image) {
   return desc;
 }
 
-bool is_rgb_fourcc(uint32_t fourcc) {
-  return is_one_of(fourcc, {"BGR3", "BGR4", "R555", "R565", "RGBA", "BGRA", "ARGB", "B32F"});
-}
-
-bool is_alias_fourcc(uint32_t fourcc) {
-  return is_one_of(fourcc, {"R32C", "R24C", "argb", "YuYv", "UyVy"});
+bool follows_video_range(uint32_t fourcc) {
+  static constexpr fourcc_t kFollowing[] = {"BGR3", "BGR4", "R555", "R565", "RGBA", "BGRA", "ARGB",
+                                            "B32F", "R32C", "R24C", "argb", "YuYv", "UyVy"};
+  return std::count(std::begin(kFollowing), std::end(kFollowing), fourcc) != 0;
 }
 
 }  // namespace dec_hevc_core

@@ -10,9 +10,8 @@ namespace dec_hevc_core {
 // FourCC is unknown.
 conv_image_desc_t image_desc_from_fourcc(const image_buffer_t& image);
 
-// Images with a FourCC from one of these two lists take the range that the video has. For all
-// others it counts as full.
-bool is_rgb_fourcc(uint32_t fourcc);
-bool is_alias_fourcc(uint32_t fourcc);
+// Whether images with this FourCC take the range that the video has. For all others it counts as
+// full.
+bool follows_video_range(uint32_t fourcc);
 
 }  // namespace dec_hevc_core

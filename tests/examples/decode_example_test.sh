@@ -52,15 +52,24 @@ expect 1 "list.txt: doesn't begin like a raw H.265 stream" list.txt
 expect 1 "MP4 and Matroska have to be unpacked first" - \
   < <(printf '\0\0\0\30ftypisom\0\0\2\0isomhvc1\0\0\1\244moov'; tail -c 3000 ra_gop8_idr.265)
 expect 1 "tiles_wpp_slices.265: refused" tiles_wpp_slices.265
+expect 1 "-: refused: no SPS" - < <(printf '\0\0\0\0\0\1'; tail -c 3000 ra_gop8_idr.265)
 expect 2 "missing.265: No such file" missing.265
 expect 2 "/dev/full: No space left on device" ra_gop8_idr.265 /dev/full
 expect 2 "/dev/full: No space left on device" - /dev/full < <(while cat ra_gop8_idr.265; do :; done)
 expect 1 "not converted" ra_gop8_idr.265 --size 33x20
 expect 0 "pictures 25, damaged 0, errors 0" ra_gop8_idr.265
+
+# What is in the output, for whoever wants to look at it.
+expect 0 ", 208x120 I420, " ra_gop8_idr.265 /dev/null
+expect 0 ", 64x36 BGRA, " ra_gop8_idr.265 /dev/null --format BGRA --size 64x36
+expect 0 ", 416x240 I420 and others, " still_slides.265 /dev/null
+expect 0 " I420 with 8 and 10 of 16 bits, " depth_luma8_chroma10_420.265 /dev/null
+
 expect 2 usage
 expect 0 usage --help
 expect 2 "--format I421: bad value" ra_gop8_idr.265 --format I421
 expect 2 "--threads: needs a value" ra_gop8_idr.265 --threads
+expect 2 "-verify: unknown option" ra_gop8_idr.265 -verify
 
 # NAL units that no decoder has to understand aren't worth a word.
 said=$("$decode" ignored_nal_units.265 2>&1)

@@ -2,7 +2,7 @@
 // pictures against known results.
 //
 // The streams are those of tests/streams, and those that index.json and real/index.json list in the
-// folder that the environment variable KQ_STREAMS names.
+// folder that the environment variable KQ_STREAMS names (tests/streams/README.md says how).
 
 #include <cstdlib>
 #include <iostream>
@@ -56,7 +56,7 @@ void add_indexed_streams(const std::string& folder, const std::string& part,
     stream.name = part + json_value(entry, first_key);
     stream.path = folder + '/' + stream.name;
     const auto number = [&](const std::string& key) {
-      return std::stoul(json_value(entry, '"' + key + "\": "));
+      return std::strtoul(json_value(entry, '"' + key + "\": ").c_str(), nullptr, 10);
     };
     stream.pictures = number("pictures");
     stream.is_large = number("width") * number("height") * stream.pictures > 10'000'000;
@@ -74,8 +74,15 @@ void add_indexed_streams(const std::string& folder, const std::string& part,
 std::vector<Stream> all_streams(bool large) {
   std::vector<Stream> streams;
   add_listed_streams(KQ_TEST_STREAMS, streams);
-  if (const char* const folder = std::getenv("KQ_STREAMS")) {
+  const char* const folder = std::getenv("KQ_STREAMS");
+  if (folder != nullptr && *folder != '\0') {
+    const size_t own = streams.size();
     for (const char* part : {"", "real/"}) add_indexed_streams(folder, part, streams);
+    // A folder without streams has to fail: it stands in the list as one that can't be read.
+    if (streams.size() == own) {
+      streams.push_back(
+          {"KQ_STREAMS", std::string(folder) + "/index.json lists no streams", 0, ""});
+    }
   }
   std::erase_if(streams, [&](const Stream& stream) { return stream.is_large != large; });
   return streams;

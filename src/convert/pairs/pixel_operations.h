@@ -126,7 +126,7 @@ class pixel_operation {
       const floats_t<Lanes> scaled = each_component(rgb, [&](floats c) { return c * top; });
       return yuv_codes<Lanes, code_t>(float_yuv<Lanes>(scaled, p_), p_);
     } else {
-      // Here chroma has its zero at 127.5, not at 128. Known results have it so.
+      // Here chroma has its zero at 127.5, not at 128: KnownPixels.XyzToBytesOfYuv.
       const conv_rgb_yuv_params_t& f = p_.rgb_yuv;
       const auto [y, v, u] = float_yuv<Lanes>(rgb, p_);
       return codes_t<Lanes>{nearest<Lanes>(y * 255.0f, f.low, f.luma_high),

@@ -68,7 +68,8 @@ floats_t<Lanes> float_yuv(const floats_t<Lanes>& rgb, const pair_factors_t& p) {
   return {y, (r - y) * f.cr_scale.value, (b - y) * f.cb_scale.value};
 }
 
-// Rounds and limits what float_yuv makes of RGB codes. Known results need the sums as they are.
+// Rounds and limits what float_yuv makes of RGB codes. The generic sums are doubles for bytes and
+// floats for words: KnownPixels.HalvesGoToEvenInWholeGranulesAndUpAtTheEndOfTheLine has both.
 template <class Lanes, class Sample>
 codes_t<Lanes> yuv_codes(const floats_t<Lanes>& yuv, const pair_factors_t& p) {
   const int32_t low = p.rgb_yuv.low, high = p.rgb_yuv.chroma_high, zero = p.chroma_zero;

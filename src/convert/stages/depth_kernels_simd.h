@@ -33,7 +33,8 @@ void conv_depth(uint8_t* const* dst, const uint8_t* const* src, uint32_t count,
     return convert([&](u16v v) { return average(multiply_high(v, twice), out_min + out_min); });
   }
   if (scale % 0x10000 == 0 && scale <= 256 << 16) {  // most ways up
-    // The least sample that overflows does so only in the sum.
+    // Samples from `overflowing` on give 65535. That one's product with scale - 1 still fits, so
+    // only the saturated sum overflows.
     const auto overflowing = splat<u16v>(std::min(0xffff / (scale >> 16) + 1, 0xffffu));
     const auto others = splat<u16v>((scale >> 16) - 1);
     const auto scaled = [&](u16v v) {

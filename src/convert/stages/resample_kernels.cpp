@@ -49,7 +49,7 @@ void conv_scale_h(uint8_t* const* dst, const uint8_t* const* src, uint32_t count
   }
 }
 
-// The vector kernels add up in twice the samples' bits, which only odd sample positions exceed.
+// The vector kernels add up in twice the samples' bits, which only unusual sample positions exceed.
 const resample_kernels_t& best_table(const conv_filter_t& filter, unsigned depth,
                                      conv_tiers_t tiers) {
   for (const conv_phase_t& phase : filter.phases) {

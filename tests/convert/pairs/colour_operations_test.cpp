@@ -145,6 +145,15 @@ TEST(KnownPixels, ToAndFromXyz) {
   });
 }
 
+// The pixel is RGB (1, 0, 0.2733), with luma 0.33016 and chroma 0.47778 and -0.03209. In floating
+// point the zero of chroma is at 127.5: 249.33 and 119.32. In fixed point it is at 128.
+TEST(KnownPixels, XyzToBytesOfYuv) {
+  expect_known({
+      {PXY8, AYUV, in_floating, {255, 0, 0}, {84, 249, 119}},
+      {PXY8, AYUV, in_fixed, {255, 0, 0}, {84, 250, 120}},
+  });
+}
+
 TEST(KnownPixels, YuvAsFloats) {
   expect_known({
       {I444, Y32F, in_both | limited, {235, 128, 240}, {1, 0, 0.5}},  // grey has no chroma
