@@ -68,8 +68,8 @@ class promises_t {
     if (!goes_on || (slice.is_random_access_point() && !is_cra)) ++part_;
     if (slice.is_random_access_point() && (has_ended_ || !goes_on || !is_cra)) {
       held_.clear();
-      // An encoder may want this: no_output_of_prior_pics_flag.
-      if (slice.bytes[2] & 0x40) drop_waiting();
+      // An encoder may want this: no_output_of_prior_pics_flag. A CRA picture always does.
+      if ((slice.bytes[2] & 0x40) || (is_cra && has_ended_)) drop_waiting();
     }
     has_ended_ = false;
     latest_ = picture;

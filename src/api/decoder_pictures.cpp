@@ -165,9 +165,11 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
     picture.set_state(kPictureStartsSequence |
                       (outputs_prior ? kPictureOutputsPrior : kPictureNoOutputOfPrior));
   } else {
-    picture.comes_again = comes_again(picture, reader);
-    if (run_.sequence_lost || random_access_.is_of_another_sequence(picture)) {
+    const bool is_repeated = comes_again(picture, reader);
+    if (run_.sequence_lost || random_access_.is_of_another_sequence(picture, is_repeated)) {
       picture.set_state(kPictureStartsSequence | kPictureOutputsPrior);
+    } else if (is_repeated && predecessor) {
+      predecessor->output_rule.takes_a_place = false;  // the stream has one for both
     }
   }
   if (active.sps->chroma_format_idc != 1) {
@@ -239,9 +241,8 @@ void decoder_c::settle_picture(const picture_c* successor) {
     picture.info.non_reference =
         successor && ((picture.sps->sps_max_sub_layers == 1 && is_sub_layer_non_reference(type)) ||
                       (type == kNalIdrWRadl && successor->nal_unit_type == kNalIdrWRadl));
-    picture.output_rule.takes_a_place = !picture.has_state(kPictureNotOutput) &&
-                                        !picture.comes_again &&
-                                        !random_access_.is_dropped_rasl(picture);
+    picture.output_rule.takes_a_place =
+        !picture.has_state(kPictureNotOutput) && !random_access_.is_dropped_rasl(picture);
     const bool wanted = is_wanted(picture);
     const bool decoded = wanted && has_decoded_references(picture.segments);
     if (wanted) random_access_.note_decoded(decoded);

@@ -7,36 +7,36 @@
 
 namespace dec_hevc_core {
 
-bool random_access_t::is_of_another_sequence(const picture_c& picture) const {
+bool random_access_t::is_of_another_sequence(const picture_c& picture, bool is_repeated) const {
   const unsigned type = picture.nal_unit_type;
   // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
   if (is_radl(type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) return true;
   // No two pictures have the same order count, and an IRAP picture is shown after all before it.
-  return std::any_of(order_counts_.begin(), order_counts_.begin() + remembered_,
-                     [&](int32_t earlier) {
-                       return earlier == picture.PicOrderCntVal
-                                  ? !picture.comes_again
-                                  : is_irap(type) && earlier > picture.PicOrderCntVal;
-                     });
+  return std::any_of(known_.begin(), known_.begin() + known_count_, [&](const auto& earlier) {
+    if (earlier.PicOrderCntVal == picture.PicOrderCntVal) return !is_repeated;
+    return is_irap(type) && !earlier.is_hidden && earlier.PicOrderCntVal > picture.PicOrderCntVal;
+  });
 }
 
-void random_access_t::remember_order_count(int32_t order_count) {
-  const auto begin = order_counts_.begin(), end = begin + remembered_;
+void random_access_t::remember(const picture_c& picture) {
+  const auto begin = known_.begin(), end = begin + known_count_;
   // With a picture that comes again, the stream goes on from there.
-  remembered_ = static_cast<unsigned>(std::find(begin, end, order_count) - begin);
-  if (remembered_ == order_counts_.size()) {
+  const auto place = std::find_if(begin, end, [&](const known_picture_t& earlier) {
+    return earlier.PicOrderCntVal == picture.PicOrderCntVal;
+  });
+  known_count_ = static_cast<unsigned>(place - begin);
+  if (known_count_ == known_.size()) {
     std::copy(begin + 1, end, begin);
-    --remembered_;
+    --known_count_;
   }
-  order_counts_[remembered_++] = order_count;
+  known_[known_count_++] = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput)};
 }
 
 bool random_access_t::start_picture(picture_c& picture) {
   const bool starts_sequence = picture.has_state(kPictureStartsSequence);
   if (starts_sequence) recovery_points_.clear();
-  if (starts_sequence || is_irap(picture.nal_unit_type)) trailing_pictures_ = remembered_ = 0;
-  // Hidden pictures may lie behind the next IRAP picture.
-  if (!picture.has_state(kPictureNotOutput)) remember_order_count(picture.PicOrderCntVal);
+  if (starts_sequence || is_irap(picture.nal_unit_type)) trailing_pictures_ = known_count_ = 0;
+  remember(picture);
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;

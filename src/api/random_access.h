@@ -18,8 +18,8 @@ class random_access_t {
   }
 
   // Whether a starting picture can't be of the latest one's sequence: the start of its own was
-  // lost, or the stream goes on elsewhere.
-  bool is_of_another_sequence(const picture_c& picture) const;
+  // lost, or the stream goes on elsewhere. `is_repeated`: the same picture has come before.
+  bool is_of_another_sequence(const picture_c& picture, bool is_repeated) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. Sets the picture's
   // `refreshed_at`. True when pictures that weren't decoded must no longer keep others from being
@@ -41,7 +41,7 @@ class random_access_t {
   void note_decoded(bool decoded) { starved_ = decoded ? 0 : starved_ + 1; }
 
  private:
-  void remember_order_count(int32_t order_count);
+  void remember(const picture_c& picture);
 
   // Pictures that are skipped in a row: by then an ordinary stream has had an IRAP picture.
   static constexpr unsigned kMostSkipped = 250;
@@ -54,10 +54,13 @@ class random_access_t {
     bool after_discard = false;  // it ended the skipping: its RASL pictures may lack references
     int32_t PicOrderCntVal = 0;
   } irap_;  // the latest
-  // The order counts of the pictures since then that are for output, in decoding order: as many of
-  // the latest as references may be among.
-  std::array<int32_t, 32> order_counts_;
-  unsigned remembered_ = 0;
+  // The pictures since then, in decoding order: as many of the latest as references may be among.
+  struct known_picture_t {
+    int32_t PicOrderCntVal;
+    bool is_hidden;
+  };
+  std::array<known_picture_t, 32> known_;
+  unsigned known_count_ = 0;
   recovery_points_t recovery_points_;
 };
 

@@ -80,7 +80,6 @@ picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
 void picture_c::recycle(int64_t number) {
   KQ_ASSERT(reference_count == 0 && held_count == 0);
   decode_number = number;
-  comes_again = false;
   unmarked_at.store(0, std::memory_order_relaxed);
   damaged_at = kNoDamage;
   refreshed_at = 0;

@@ -94,8 +94,7 @@ struct output_rule_t {
   uint8_t max_reorder = 0;    // sps_max_num_reorder_pics of the highest layer decoded
   uint8_t max_buffering = 1;  // sps_max_dec_pic_buffering of that layer
   uint8_t references = 0;     // in the buffer, once the next picture has started
-  // The stream means the picture for output, and has no place for one that comes again. If the host
-  // skips it, others leave as they would have.
+  // The stream means the picture for output. If the host skips it, others leave as they would have.
   bool takes_a_place = false;
   bool by_order_count = false;
   bool has_successor = false;
@@ -182,7 +181,6 @@ class picture_c {
   uint8_t nal_unit_type = 0;  // of its slices
   int32_t PicOrderCntVal = 0;
   int64_t decode_number = 0;  // counts the stream's pictures in decoding order, from 1 on
-  bool comes_again = false;   // the same picture was sent before, in the same sequence
   Segments segments;
   output_rule_t output_rule;
   bool deblocking_on = false;  // the host's switches; slices and the PPS decide the rest

@@ -14,7 +14,7 @@ struct CodedPicture {
   uint8_t type;
   int32_t order_count;
   bool is_shown = true;
-  bool comes_again = false;
+  bool is_repeated = false;
 };
 
 TEST(RandomAccess, TellsPicturesOfAnotherSequence) {
@@ -44,12 +44,12 @@ TEST(RandomAccess, TellsPicturesOfAnotherSequence) {
       scene.picture.recycle(1);
       scene.picture.nal_unit_type = coded.type;
       scene.picture.PicOrderCntVal = coded.order_count;
-      scene.picture.comes_again = coded.comes_again;
       if (!coded.is_shown) scene.picture.set_state(kPictureNotOutput);
       return scene.picture;
     };
     for (const CodedPicture& coded : test.before) random_access.start_picture(start(coded));
-    EXPECT_EQ(random_access.is_of_another_sequence(start(test.picture)), test.is_of_another)
+    EXPECT_EQ(random_access.is_of_another_sequence(start(test.picture), test.picture.is_repeated),
+              test.is_of_another)
         << test.name;
   }
 }

@@ -171,6 +171,30 @@ TEST(RepeatedPictures, AreRightOnceMore) {
   }
 }
 
+// Each picture once, in streams that show them in another order than they send them.
+TEST(RepeatedPictures, StayInOrder) {
+  for (const char* name : {"ra_gop8_idr", "ra_gop16_tlayers_cra", "longterm_ra"}) {
+    const std::vector<NalUnits> pictures = access_units(split(test_stream(name)));
+    const std::vector<OutputPicture> expected = decode(test_stream(name));
+    for (size_t repeated = 0; repeated < pictures.size(); ++repeated) {
+      // Two IDR pictures make two sequences, whatever is in them.
+      if (std::any_of(pictures[repeated].begin(), pictures[repeated].end(),
+                      std::mem_fn(&NalUnit::is_idr))) {
+        continue;
+      }
+      std::string bytes;
+      for (size_t i = 0; i < pictures.size(); ++i) {
+        bytes += join(pictures[i]);
+        if (i == repeated) bytes += join(pictures[i]);
+      }
+      std::vector<OutputPicture> output = decode(bytes, kThreadings[repeated % 3]);
+      EXPECT_EQ(output.size(), expected.size() + 1) << name << ", picture " << repeated;
+      output.erase(std::unique(output.begin(), output.end()), output.end());
+      EXPECT_EQ(output, expected) << name << ", picture " << repeated;
+    }
+  }
+}
+
 // Looped and cut recordings go on with an earlier CRA picture, and say nothing of it.
 TEST(GoingBack, StartsAnewWithTheCraPicture) {
   for (const char* name : {"start_at_cra", "ra_gop16_tlayers_cra"}) {
