@@ -43,6 +43,8 @@ class signals_left_to_host {
 
 // ---- The queue ----
 
+alignas(kCacheLine) constinit std::atomic<unsigned> TaskQueue::awake_{0};
+
 // The lock is held for moments, and a thread that falls asleep on it is away for long.
 std::unique_lock<std::mutex> TaskQueue::take_lock() {
   std::unique_lock guard(lock_, std::defer_lock);
@@ -75,7 +77,7 @@ void TaskQueue::push(std::span<pool_task_t* const> tasks) {
 // look for tasks already.
 void TaskQueue::announce(std::unique_lock<std::mutex>& guard, unsigned count) {
   const unsigned ready = ready_ += count, sleeping = sleeping_;
-  const unsigned wanted = std::min({count, sleeping, ready - std::min(ready, spinning_)});
+  const unsigned wanted = std::min({count, sleeping, ready - std::min<unsigned>(ready, spinning_)});
   guard.unlock();
   // Many in one go: a woken worker may take this thread's processor before the next one is woken.
   if (2 * wanted > sleeping) return work_.notify_all();
@@ -108,7 +110,9 @@ TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
     --spinning_;
     if (ready_ != 0 || stopped_) break;
     ++sleeping_;
+    --awake_;
     work_.wait(guard);
+    ++awake_;
     --sleeping_;
   }
   if (ready_ == 0) return {};
@@ -133,7 +137,7 @@ void SwitchingTask::proceed() {
 
 SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count,
                                    const processor_set& processors)
-    : task_queue_(thread_count <= processors.count()),
+    : task_queue_(logical_processor_count()),
       contexts_(allocator),
       workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
@@ -169,6 +173,7 @@ void SharedThreadPool::wait(pool_task_t& task) {
 }
 
 void SharedThreadPool::worker_main() {
+  task_queue_.worker_starts();
   for (TaskQueue::work_t work = {};;) {
     work = task_queue_.pop(work.plain != nullptr);
     if (work.task) {
@@ -176,7 +181,7 @@ void SharedThreadPool::worker_main() {
     } else if (work.plain) {
       run(*work.plain);
     } else {
-      return;
+      return task_queue_.worker_ends();
     }
   }
 }
