@@ -37,6 +37,7 @@ class mtp final : public queue {
   bool has_room() const;
   bool has_readers(const picture_c& picture) const;
   pipeline_job_t& take_job(picture_c& picture);
+  bool stays_in_one_piece(const picture_c& picture) const;
   void make_tasks(pipeline_job_t& job);
   void start(pipeline_job_t& job);
   void complete(pipeline_job_t& job);
