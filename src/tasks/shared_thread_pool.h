@@ -10,6 +10,7 @@
 #include "platform/allocator.h"
 #include "platform/processor_hints.h"
 #include "platform/processors.h"
+#include "tasks/processor_share.h"
 #include "tasks/stock.h"
 #include "tasks/switching_task.h"
 
@@ -34,15 +35,14 @@ class TaskQueue {
     SwitchingTask* task;
   };
 
-  explicit TaskQueue(unsigned processors) : processors_(processors) {}
+  explicit TaskQueue(unsigned processors) : share_(processors) {}
 
   void push(SwitchingTask& task);
   void push(std::span<pool_task_t* const> tasks);
   bool take_back(pool_task_t& task);  // false when a worker has it
   work_t pop(bool after_plain_work);  // waits
   void stop();
-  static void worker_starts() { ++awake_; }
-  static void worker_ends() { --awake_; }
+  void count_worker(int change);  // for each that starts (1) or ends (-1)
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
   // Whether a worker is awake that finds no task.
   bool lacks_work() const { return !has_work() && spinning_.load(std::memory_order_relaxed) != 0; }
@@ -55,7 +55,7 @@ class TaskQueue {
   template <class Condition>
   bool spin(std::chrono::microseconds limit, Condition condition) const {
     bool holds = false;
-    spin_until(limit, [&] { return (holds = condition()) || is_crowded(); });
+    spin_until(limit, [&] { return (holds = condition()) || share_.is_crowded(); });
     return holds;
   }
 
@@ -63,11 +63,6 @@ class TaskQueue {
   std::unique_lock<std::mutex> take_lock();
   void announce(std::unique_lock<std::mutex>& guard, unsigned count);
 
-  bool is_crowded() const { return awake_.load(std::memory_order_relaxed) > processors_; }
-
-  // The workers of all streams that aren't asleep.
-  static std::atomic<unsigned> awake_;
-  const unsigned processors_;
   std::mutex lock_;
   std::condition_variable work_;
   pool_task_t* plain_ = nullptr;
@@ -75,7 +70,8 @@ class TaskQueue {
   SwitchingTask* last_ = nullptr;
   std::atomic<unsigned> ready_{0};     // tasks of both kinds; changes under the lock
   std::atomic<unsigned> spinning_{0};  // workers that are awake and look for tasks; likewise
-  unsigned sleeping_ = 0;              // workers that have to be woken
+  processor_share share_;
+  unsigned sleeping_ = 0;  // workers that have to be woken
   std::atomic<bool> work_is_near_{false};
   bool stopped_ = false;
 };
