@@ -123,6 +123,7 @@ void mtp::drop_pictures() {
     KQ_ASSERT(!has_readers(*job_at(i).picture));
     job_at(i).picture->drop();
   }
+  first_after_drop_ = picture_count_;
 }
 
 // Whether a picture in hand that isn't dropped may still wait for this one.
@@ -180,11 +181,12 @@ mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
 
 // Wavefront rows pass from processor to processor, and one whose worker has lost its processor
 // holds up all below. While the host feeds as fast as pictures are decoded, other pictures keep the
-// other workers busy, and one decodes all rows.
+// other workers busy, and one decodes all rows. Not so behind a seek: the first picture is urgent.
 bool mtp::stays_in_one_piece(const picture_c& picture) const {
   constexpr unsigned kMostSamples = 2048 * 1152;
   const sps_t& sps = *picture.sps;
   return max_pictures() > 1 && pool_.task_queue().work_is_near() &&
+         picture_count_ > first_after_drop_ + pool_.thread_count() &&
          partitioning_of(*picture.pps) == partition_wavefronts &&
          sps.pic_width_in_luma_samples * sps.pic_height_in_luma_samples <= kMostSamples;
 }

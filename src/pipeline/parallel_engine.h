@@ -47,6 +47,7 @@ class mtp final : public queue {
   stock<core> cores_;  // for the tasks that are under way
   work_planes work_planes_;
   uint64_t picture_count_ = 0;
+  uint64_t first_after_drop_ = 0;  // by that count
 
   std::mutex lock_;  // guards everything below but the pool
   std::condition_variable changed_;

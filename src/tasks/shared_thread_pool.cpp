@@ -79,7 +79,9 @@ void TaskQueue::push(std::span<pool_task_t* const> tasks) {
 void TaskQueue::announce(std::unique_lock<std::mutex>& guard, unsigned count) {
   const unsigned sleeping = sleeping_;
   const unsigned unseen = ready_ - std::min<unsigned>(ready_, spinning_);
-  const unsigned wanted = std::min({count, sleeping, unseen, share_.vacant()});
+  const unsigned useful = std::min({count, sleeping, unseen}), vacant = share_.vacant();
+  const unsigned wanted = std::min(useful, vacant);
+  wakes_later_ = useful > vacant;
   guard.unlock();
   // Many in one go: a woken worker may take this thread's processor before the next one is woken.
   if (2 * wanted > sleeping) return work_.notify_all();
@@ -127,7 +129,7 @@ TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
   } else {
     work.task = std::exchange(first_, first_->next);
   }
-  if (ready_ > 0) announce(guard, 1);  // other streams may have left processors meanwhile
+  if (wakes_later_ && ready_ > 0) announce(guard, 1);
   return work;
 }
 
