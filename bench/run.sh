@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # bench/run.sh STREAM...: the figures of speed and memory in one run. The kernels against their
 # plain versions and the conversions; then for each stream the levels of vector instructions, the
-# threading modes and the processor time of playback.
+# threading modes, several streams at once and the processor time of playback.
 #
 # Taken from the environment: THREADS, the thread counts to try (all processors); RUNS, of which the
 # median counts (5); COPIES of a stream in a row, so that its start doesn't outweigh the rest (20).
@@ -115,6 +115,22 @@ modes() {
     }'
 }
 
+# The default settings against a thread of the host's for each stream. The settings take turns.
+at_once() {
+  for ((run = 0; run < ${RUNS:-5}; ++run)); do
+    for count in 1 4 8 16; do
+      echo "$count $("$folder/streams_at_once" "$1" $count 0) $("$folder/streams_at_once" "$1" $count 1)" \
+        "$("$folder/streams_at_once" "$1" $count 1 $((2 * processors)))"
+    done
+  done | sort -n | awk '
+    { for (c = 2; c <= 4; ++c) if ($c > most[$1, c]) most[$1, c] = $c; if ($1 != last) counts[++n] = last = $1 }
+    END {
+      printf "%-16s %14s %14s %18s\n", "streams at once", "mode 0", "default", "twice the threads"
+      for (i = 1; i <= n; ++i)
+        printf "%-16d %14d %14d %18d\n", counts[i], most[counts[i], 2], most[counts[i], 3], most[counts[i], 4]
+    }'
+}
+
 # The least processor time of several runs. The settings take turns, as in modes().
 playback() {
   local feedings=(units pieces picture)
@@ -144,5 +160,6 @@ for stream; do
   printf '\n%s\n' "$(basename "$stream")"
   levels "$stream"
   modes "$stream"
+  at_once "$stream"
   playback "$stream"
 done

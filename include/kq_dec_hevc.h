@@ -145,8 +145,9 @@ enum {
   /* Settings; they hold from the next picture on. */
   CTRL_SET_INPUT_MODE = 0x10081,        /* value: KQ_INPUT_... */
   CTRL_SET_THREADING_MODE = 0x101b7,    /* value: KQ_THREADING_... */
-  CTRL_SET_THREAD_COUNT = 0x101b5,      /* value: threads, in its low 16 bits, at most 128; 0 and
-                                           0xFFFF: one for each processor */
+  CTRL_SET_THREAD_COUNT = 0x101b5,      /* value: threads, in its low 16 bits; 0 and 0xFFFF: one
+                                           for each processor. There are never more than that, nor
+                                           more than 128 */
   CTRL_SET_TEMPORAL_LAYERS = 0x1008d,   /* value: layers to decode, 1 to 7; any other value: all */
   CTRL_SET_PICTURE_POOL_SIZE = 0x10302, /* value: pictures to keep memory for, in its low 8 bits;
                                            raised whenever a stream needs more */

@@ -41,8 +41,10 @@ unsigned decoder_c::worker_count() const {
   constexpr unsigned kAutomatic = 0xFFFF;  // what the threading mode's value for it is cut to
   constexpr unsigned kMost = 128;          // the picture pool has no work for more
   if (settings_.threading_mode == KQ_THREADING_OFF) return 0;
-  const unsigned count = settings_.thread_count;
-  return std::min(count && count != kAutomatic ? count : processors_.count(), kMost);
+  // Workers never block: with more of them than processors, one would only keep another from
+  // working.
+  const unsigned most = std::min(processors_.count(), kMost), count = settings_.thread_count;
+  return count && count != kAutomatic ? std::min(count, most) : most;
 }
 
 // How many pictures may be decoded at the same time. Each lags a little behind those that it is

@@ -15,18 +15,20 @@ struct mtp::pipeline_job_t {
   picture_c* picture = nullptr;
   ext_vector<decode_unit_t> units;
   ext_vector<DecodingTask> tasks;  // one a unit
+  size_t started = 0;              // tasks that start with the picture; the others may never do
   std::atomic<uint32_t> tasks_left{0};
   uint64_t order = 0;  // of its first task
   bool complete = false;
 };
 
-// Decodes and filters a unit.
+// Decodes and filters a unit. The only task of a picture in one piece has all units, until other
+// workers have nothing to do.
 class mtp::DecodingTask final : public SwitchingTask {
  public:
-  DecodingTask(mtp& engine, pipeline_job_t& job, const decode_unit_t& unit)
-      : engine_(engine), job_(job), unit_(unit) {
-    awaited = start_condition(*job.picture, unit);
-    order = job.order + unit.first;
+  DecodingTask(mtp& engine, pipeline_job_t& job, std::span<const decode_unit_t> units)
+      : engine_(engine), job_(job), units_(units) {
+    awaited = start_condition(*job.picture, units.front());
+    order = job.order + units.front().first;
     // With one picture at a time, workers have too little other work to let a task wait for longer.
     if (engine.max_pictures() > 1) lead = kCtbLead;
     queue = &engine.pool_.task_queue();
@@ -36,26 +38,40 @@ class mtp::DecodingTask final : public SwitchingTask {
     core_ = &engine_.cores_.take(engine_.allocator_);
     core_->prepare(*job_.picture->sps);
   }
-  void run() override { decode_unit(*core_, *job_.picture, unit_, this); }
+  void run() override {
+    for (; !units_.empty(); units_ = units_.subspan(1)) {
+      if (queue->lacks_work()) share_out();
+      decode_unit(*core_, *job_.picture, units_.front(), this);
+    }
+  }
   void finished(bool has_run) override {
     if (core_) engine_.cores_.give_back(*std::exchange(core_, nullptr));
     if (!has_run) {
+      share_out();
       // Whoever waits for a wavefront row relies on all rows above it being at least as far.
-      const progress_event_t above = row_above_finished(*job_.picture, unit_);
+      const progress_event_t above = row_above_finished(*job_.picture, units_.front());
       if (!above.has_happened()) {
         awaited = above;
         return proceed();
       }
-      job_.picture->is_dropped() ? drop_unit(*job_.picture, unit_)
-                                 : conceal_unit(*job_.picture, unit_);
+      job_.picture->is_dropped() ? drop_unit(*job_.picture, units_.front())
+                                 : conceal_unit(*job_.picture, units_.front());
     }
     if (job_.tasks_left.fetch_sub(1, std::memory_order_acq_rel) == 1) engine_.complete(job_);
   }
 
  private:
+  // Leaves all units but the next one to their own tasks.
+  void share_out() {
+    const size_t others = units_.size() - 1;
+    units_ = units_.first(1);
+    job_.tasks_left.fetch_add(static_cast<uint32_t>(others), std::memory_order_relaxed);
+    for (DecodingTask& task : std::span(job_.tasks).last(others)) task.proceed();
+  }
+
   mtp& engine_;
   pipeline_job_t& job_;
-  decode_unit_t unit_;
+  std::span<const decode_unit_t> units_;  // not decoded yet
   core* core_ = nullptr;
 };
 
@@ -107,6 +123,7 @@ void mtp::drop_pictures() {
     KQ_ASSERT(!has_readers(*job_at(i).picture));
     job_at(i).picture->drop();
   }
+  first_after_drop_ = picture_count_;
 }
 
 // Whether a picture in hand that isn't dropped may still wait for this one.
@@ -124,16 +141,21 @@ bool mtp::has_readers(const picture_c& picture) const {
 // to another picture.
 void mtp::start(pipeline_job_t& job) {
   if (job.tasks.empty()) return complete(job);
-  job.tasks_left.store(static_cast<uint32_t>(job.tasks.size()), std::memory_order_relaxed);
-  for (DecodingTask& task : job.tasks) task.proceed();
+  job.tasks_left.store(static_cast<uint32_t>(job.started), std::memory_order_relaxed);
+  for (DecodingTask& task : std::span(job.tasks).first(job.started)) task.proceed();
 }
 
 // A few pictures in many units keep the workers as busy as many pictures in one piece; more would
-// only take memory and crowd the caches.
+// only take memory and crowd the caches. Of pictures whose units can still be shared out, two for
+// each worker will do.
 bool mtp::has_room() const {
   constexpr size_t kTasksOfWorker = 10;
   size_t tasks = 0;
-  for (unsigned i = 0; i < in_flight_; ++i) tasks += job_at(i).tasks.size();
+  for (unsigned i = 0; i < in_flight_; ++i) {
+    const pipeline_job_t& job = job_at(i);
+    const bool in_one_piece = job.started < job.tasks.size();
+    tasks += in_one_piece ? kTasksOfWorker / 2 : job.tasks.size();
+  }
   return in_flight_ < 2 ||
          (in_flight_ < jobs_.size() && tasks < kTasksOfWorker * pool_.thread_count());
 }
@@ -153,7 +175,20 @@ mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
   job.picture = &picture;
   job.complete = false;
   job.tasks.clear();
+  job.started = 0;
   return job;
+}
+
+// Wavefront rows pass from processor to processor, and one whose worker has lost its processor
+// holds up all below. While the host feeds as fast as pictures are decoded, other pictures keep the
+// other workers busy, and one decodes all rows. Not so behind a seek: the first picture is urgent.
+bool mtp::stays_in_one_piece(const picture_c& picture) const {
+  constexpr unsigned kMostSamples = 2048 * 1152;
+  const sps_t& sps = *picture.sps;
+  return max_pictures() > 1 && pool_.task_queue().work_is_near() &&
+         picture_count_ > first_after_drop_ + pool_.thread_count() &&
+         partitioning_of(*picture.pps) == partition_wavefronts &&
+         sps.pic_width_in_luma_samples * sps.pic_height_in_luma_samples <= kMostSamples;
 }
 
 void mtp::make_tasks(pipeline_job_t& job) {
@@ -169,8 +204,14 @@ void mtp::make_tasks(pipeline_job_t& job) {
     // one behind it for a picture that was put back to this place.
     const unsigned delay = picture.info.non_reference ? 2 * pool_.thread_count() : 0;
     job.order = (2 * (picture_count_++ + delay) + (delay > 0)) * kMaxCtbs;
-    job.tasks.reserve(job.units.size());
-    for (const decode_unit_t& unit : job.units) job.tasks.emplace_back(*this, job, unit);
+    const std::span<const decode_unit_t> units = job.units;
+    const bool in_one_piece = stays_in_one_piece(picture);
+    job.tasks.reserve(units.size());
+    for (size_t i = 0; i < units.size(); ++i) {
+      job.tasks.emplace_back(*this, job,
+                             units.subspan(i, i == 0 && in_one_piece ? units.size() : 1));
+    }
+    job.started = in_one_piece ? 1 : units.size();
   } catch (const std::bad_alloc&) {
     // There is no task yet, so start() completes the job at once.
     conceal_unit(picture, {0, picture.sps->PicSizeInCtbsY});

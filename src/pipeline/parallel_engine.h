@@ -37,6 +37,7 @@ class mtp final : public queue {
   bool has_room() const;
   bool has_readers(const picture_c& picture) const;
   pipeline_job_t& take_job(picture_c& picture);
+  bool stays_in_one_piece(const picture_c& picture) const;
   void make_tasks(pipeline_job_t& job);
   void start(pipeline_job_t& job);
   void complete(pipeline_job_t& job);
@@ -46,6 +47,7 @@ class mtp final : public queue {
   stock<core> cores_;  // for the tasks that are under way
   work_planes work_planes_;
   uint64_t picture_count_ = 0;
+  uint64_t first_after_drop_ = 0;  // by that count
 
   std::mutex lock_;  // guards everything below but the pool
   std::condition_variable changed_;

@@ -62,20 +62,26 @@ void TaskQueue::push(SwitchingTask& task) {
     task.next = *place;
     *place = &task;
   }
+  ++ready_;
   announce(guard, 1);
 }
 
 void TaskQueue::push(std::span<pool_task_t* const> tasks) {
   std::unique_lock guard = take_lock();
   for (pool_task_t* const task : tasks) task->next = std::exchange(plain_, task);
-  announce(guard, static_cast<unsigned>(tasks.size()));
+  const auto count = static_cast<unsigned>(tasks.size());
+  ready_ += count;
+  announce(guard, count);
 }
 
-// Lets go of the lock, and wakes workers for `count` new tasks unless enough of them are awake and
-// look for tasks already.
+// Lets go of the lock, and wakes workers for `count` tasks unless enough of them are awake and look
+// for tasks already, or have no processor to run on. One that is awake then looks again (pop).
 void TaskQueue::announce(std::unique_lock<std::mutex>& guard, unsigned count) {
-  const unsigned ready = ready_ += count, sleeping = sleeping_;
-  const unsigned wanted = std::min({count, sleeping, ready - std::min(ready, spinning_)});
+  const unsigned sleeping = sleeping_;
+  const unsigned unseen = ready_ - std::min<unsigned>(ready_, spinning_);
+  const unsigned useful = std::min({count, sleeping, unseen}), vacant = share_.vacant();
+  const unsigned wanted = std::min(useful, vacant);
+  wakes_later_ = useful > vacant;
   guard.unlock();
   // Many in one go: a woken worker may take this thread's processor before the next one is woken.
   if (2 * wanted > sleeping) return work_.notify_all();
@@ -94,27 +100,42 @@ bool TaskQueue::take_back(pool_task_t& task) {
 
 TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
   std::unique_lock guard = take_lock();
-  while (ready_ == 0 && !stopped_) {
-    // If work comes soon, looking for it is quicker than falling asleep and being woken.
-    ++spinning_;
-    guard.unlock();
-    const auto takes_work = [&] {
-      if (has_work() && guard.try_lock() && ready_ == 0) guard.unlock();
-      return guard.owns_lock();
-    };
-    if (!(after_plain_work && spin(kShortWait, takes_work)))
-      spin(kLongWait, [&] { return !work_is_near() || takes_work(); });
-    if (!guard) guard = take_lock();
-    --spinning_;
-    if (ready_ != 0 || stopped_) break;
+  while (!stopped_ && (ready_ == 0 || share_.is_exceeded())) {
+    if (ready_ == 0) {
+      // If work comes soon, looking for it is quicker than falling asleep and being woken.
+      ++spinning_;
+      guard.unlock();
+      const auto takes_work = [&] {
+        if (has_work() && guard.try_lock() && ready_ == 0) guard.unlock();
+        return guard.owns_lock();
+      };
+      if (!(after_plain_work && spin(kShortWait, takes_work)))
+        spin(kLongWait, [&] { return !work_is_near() || takes_work(); });
+      if (!guard) guard = take_lock();
+      --spinning_;
+      if (ready_ != 0 || stopped_) break;
+    }
     ++sleeping_;
+    share_.count(-1);
     work_.wait(guard);
+    share_.count(1);
     --sleeping_;
   }
   if (ready_ == 0) return {};
   --ready_;
-  if (plain_) return {std::exchange(plain_, plain_->next), nullptr};
-  return {nullptr, std::exchange(first_, first_->next)};
+  work_t work = {};
+  if (plain_) {
+    work.plain = std::exchange(plain_, plain_->next);
+  } else {
+    work.task = std::exchange(first_, first_->next);
+  }
+  if (wakes_later_ && ready_ > 0) announce(guard, 1);
+  return work;
+}
+
+void TaskQueue::count_worker(int change) {
+  const std::lock_guard guard(lock_);
+  share_.count(change);
 }
 
 void TaskQueue::stop() {
@@ -133,7 +154,7 @@ void SwitchingTask::proceed() {
 
 SharedThreadPool::SharedThreadPool(const CExtAllacator& allocator, unsigned thread_count,
                                    const processor_set& processors)
-    : task_queue_(thread_count <= processors.count()),
+    : task_queue_(logical_processor_count()),
       contexts_(allocator),
       workers_(StlAllocatorT<std::thread>(allocator)) {
   workers_.reserve(thread_count);
@@ -169,6 +190,7 @@ void SharedThreadPool::wait(pool_task_t& task) {
 }
 
 void SharedThreadPool::worker_main() {
+  task_queue_.count_worker(1);
   for (TaskQueue::work_t work = {};;) {
     work = task_queue_.pop(work.plain != nullptr);
     if (work.task) {
@@ -176,7 +198,7 @@ void SharedThreadPool::worker_main() {
     } else if (work.plain) {
       run(*work.plain);
     } else {
-      return;
+      return task_queue_.count_worker(-1);
     }
   }
 }

@@ -10,6 +10,7 @@
 #include "platform/allocator.h"
 #include "platform/processor_hints.h"
 #include "platform/processors.h"
+#include "tasks/processor_share.h"
 #include "tasks/stock.h"
 #include "tasks/switching_task.h"
 
@@ -34,40 +35,45 @@ class TaskQueue {
     SwitchingTask* task;
   };
 
-  // `may_spin` is to be false with more workers than processors: one that spins would keep another
-  // from working.
-  explicit TaskQueue(bool may_spin) : may_spin_(may_spin) {}
+  explicit TaskQueue(unsigned processors) : share_(processors) {}
 
   void push(SwitchingTask& task);
   void push(std::span<pool_task_t* const> tasks);
   bool take_back(pool_task_t& task);  // false when a worker has it
   work_t pop(bool after_plain_work);  // waits
   void stop();
+  void count_worker(int change);  // for each that starts (1) or ends (-1)
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
+  // Whether a worker is awake that finds no task.
+  bool lacks_work() const { return !has_work() && spinning_.load(std::memory_order_relaxed) != 0; }
   // Whether more tasks are about to come: if so, threads that have to wait stay awake for some
   // time.
   bool work_is_near() const { return work_is_near_.load(std::memory_order_relaxed); }
   void set_work_is_near(bool near) { work_is_near_.store(near, std::memory_order_relaxed); }
-  // Does what spin_until does if the threads of this queue may spin; else it looks only once.
+  // Does what spin_until does, but only while each worker that is awake has a processor: one that
+  // spins would keep another from working.
   template <class Condition>
   bool spin(std::chrono::microseconds limit, Condition condition) const {
-    return may_spin_ ? spin_until(limit, condition) : condition();
+    bool holds = false;
+    spin_until(limit, [&] { return (holds = condition()) || share_.is_crowded(); });
+    return holds;
   }
 
  private:
   std::unique_lock<std::mutex> take_lock();
   void announce(std::unique_lock<std::mutex>& guard, unsigned count);
 
-  const bool may_spin_;
   std::mutex lock_;
   std::condition_variable work_;
   pool_task_t* plain_ = nullptr;
   SwitchingTask* first_ = nullptr;  // by order
   SwitchingTask* last_ = nullptr;
-  std::atomic<unsigned> ready_{0};  // tasks of both kinds; changes under the lock
-  unsigned spinning_ = 0;           // workers that are awake and look for tasks
-  unsigned sleeping_ = 0;           // workers that have to be woken
+  std::atomic<unsigned> ready_{0};     // tasks of both kinds; changes under the lock
+  std::atomic<unsigned> spinning_{0};  // workers that are awake and look for tasks; likewise
+  processor_share share_;
+  unsigned sleeping_ = 0;  // workers that have to be woken
   std::atomic<bool> work_is_near_{false};
+  bool wakes_later_ = false;  // workers had to sleep on, for lack of processors
   bool stopped_ = false;
 };
 
@@ -85,6 +91,7 @@ class SharedThreadPool {
 
   unsigned thread_count() const { return static_cast<unsigned>(workers_.size()); }
   TaskQueue& task_queue() { return task_queue_; }
+  const TaskQueue& task_queue() const { return task_queue_; }
 
   // Does the work at once when there are no workers.
   void submit(std::span<pool_task_t* const> tasks);

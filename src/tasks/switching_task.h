@@ -66,9 +66,10 @@ class alignas(8) SwitchingTask {
 
   progress_event_t awaited = {};  // may be set before the start
   uint64_t order = 0;             // the lowest number goes first
-  // When the task has caught up with one that it follows, it lets that one get this many steps
-  // ahead before it goes on, and so waits less often: only while its worker has other work. The
-  // code that waits knows what a step is.
+  // When the task has caught up with one that it follows, it would soon have to leave its worker
+  // again. So it lets that one get this many steps ahead before it goes on; but only while other
+  // tasks fill its worker's time, else it goes on with the next step. The code that waits knows
+  // what a step is.
   uint32_t lead = 0;
   TaskQueue* queue = nullptr;
   SwitchingTask* next = nullptr;  // in the queue, or among those who await the same

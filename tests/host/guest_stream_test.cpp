@@ -107,9 +107,10 @@ TEST(Guest, StartsNoMoreThreadsThanAreOfUse) {
   };
   started(1);  // a sanitizer's own thread comes with the first one
   const size_t automatic = started(0);
-  EXPECT_EQ(started(3), 3u);
+  EXPECT_EQ(started(3), std::min<size_t>(3, automatic));
   EXPECT_EQ(started(0xFFFFFFFF), automatic);
-  EXPECT_LE(started(0xFFFE), 128u);
+  EXPECT_EQ(started(0xFFFE), automatic);
+  EXPECT_LE(automatic, std::min(processors_of_this_thread(), 128));
 }
 
 }  // namespace

@@ -141,44 +141,64 @@ void damage(std::string& bytes, Random& random) {
   }
 }
 
+// Lets a host do this and that with the stream, on one thread and on several.
+void compare_modes(const std::string& name, std::string bytes, unsigned seed, Watchdog& watchdog) {
+  SCOPED_TRACE(name);
+  Random random(seed);
+  damage(bytes, random);
+  const std::vector<Step> script = make_script(random, bytes.size());
+  const bool ends = random() % 2;
+  const Record expected = run(bytes, script, false, ends, watchdog, name);
+  const Record actual = run(bytes, script, true, ends, watchdog, name);
+  EXPECT_EQ(actual.decoded, expected.decoded);
+  // Nobody hears of damage in pictures that were dropped before they were decoded.
+  const bool all_decoded = actual.output.size() == 1;
+  EXPECT_TRUE(all_decoded ? actual.errors == expected.errors : actual.errors <= expected.errors)
+      << actual.errors << " errors, not " << expected.errors;
+  ASSERT_EQ(actual.output.size(), expected.output.size());
+  for (size_t i = 0; i < actual.output.size(); ++i) {
+    const size_t common = std::min(actual.output[i].size(), expected.output[i].size());
+    const bool dropped = i + 1 < actual.output.size();
+    if (!dropped) {
+      EXPECT_EQ(actual.output[i].size(), expected.output[i].size());
+    }
+    EXPECT_TRUE(std::equal(actual.output[i].begin(), actual.output[i].begin() + common,
+                           expected.output[i].begin()))
+        << "up to dropping " << i;
+  }
+}
+
+constexpr const char* kStreams[] = {"tiles4x3_slices",          "tiles_slices_nolf_across",
+                                    "slices_midrow_nolf_ctb32", "slices_bytes_dependent_bytes",
+                                    "wpp_dependent_midrow",     "slices4_wpp",
+                                    "ra_gop16_tlayers_cra",     "start_at_cra"};
+
 TEST(ParallelStreamTest, WhateverHappensTheModesAgree) {
-  constexpr const char* kStreams[] = {"tiles4x3_slices",          "tiles_slices_nolf_across",
-                                      "slices_midrow_nolf_ctb32", "slices_bytes_dependent_bytes",
-                                      "wpp_dependent_midrow",     "slices4_wpp",
-                                      "ra_gop16_tlayers_cra",     "start_at_cra"};
   const char* const more = std::getenv("KQ_MORE_SEEDS");
   const unsigned seeds = 5 + (more ? std::atoi(more) : 0);
   Watchdog watchdog;
   for (unsigned seed = 1; seed <= seeds; ++seed) {
     for (const char* stream : kStreams) {
-      const std::string name = stream + (" with seed " + std::to_string(seed));
-      SCOPED_TRACE(name);
-      Random random(seed);
-      std::string bytes = test_stream(stream);
-      damage(bytes, random);
-      const std::vector<Step> script = make_script(random, bytes.size());
-      const bool ends = random() % 2;
-      const Record expected = run(bytes, script, false, ends, watchdog, name);
-      const Record actual = run(bytes, script, true, ends, watchdog, name);
-      EXPECT_EQ(actual.decoded, expected.decoded);
-      // Nobody hears of damage in pictures that were dropped before they were decoded.
-      const bool all_decoded = actual.output.size() == 1;
-      EXPECT_TRUE(all_decoded ? actual.errors == expected.errors : actual.errors <= expected.errors)
-          << actual.errors << " errors, not " << expected.errors;
-      ASSERT_EQ(actual.output.size(), expected.output.size());
-      for (size_t i = 0; i < actual.output.size(); ++i) {
-        const size_t common = std::min(actual.output[i].size(), expected.output[i].size());
-        const bool dropped = i + 1 < actual.output.size();
-        if (!dropped) {
-          EXPECT_EQ(actual.output[i].size(), expected.output[i].size());
-        }
-        EXPECT_TRUE(std::equal(actual.output[i].begin(), actual.output[i].begin() + common,
-                               expected.output[i].begin()))
-            << "up to dropping " << i;
-      }
+      compare_modes(stream + (" with seed " + std::to_string(seed)), test_stream(stream), seed,
+                    watchdog);
       if (HasFailure()) return;
     }
   }
+}
+
+// They share the processors, and nothing else. Each is long enough for its workers to get into
+// the pace of a host that feeds as fast as it can.
+TEST(ParallelStreamTest, SeveralStreamsAtOnceLeaveEachOtherAlone) {
+  Watchdog watchdog;
+  std::vector<std::thread> hosts;
+  for (const char* stream : kStreams) {
+    hosts.emplace_back([&watchdog, stream] {
+      std::string bytes;
+      for (int i = 0; i < 12; ++i) bytes += test_stream(stream);
+      compare_modes(stream + std::string(" twelve times"), bytes, 1, watchdog);
+    });
+  }
+  for (std::thread& host : hosts) host.join();
 }
 
 }  // namespace
