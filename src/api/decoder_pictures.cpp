@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "api/decoder.h"
@@ -19,6 +20,11 @@ bool several_pictures_at_once(const decoder_settings_t& settings) {
 // Whether a loop filter with this mode of the host's runs on the picture.
 bool filter_on(uint32_t mode, const picture_c& picture) {
   return mode == KQ_FILTER_ON || (mode == KQ_FILTER_REFERENCES && !picture.info.non_reference);
+}
+
+size_t hash_of_data(const bit_reader_t& reader) {
+  const auto* const bytes = reinterpret_cast<const char*>(reader.data());
+  return std::hash<std::string_view>()({bytes + reader.byte_position(), bytes + reader.size()});
 }
 
 // Whether all references are decoded: else the picture can't be.
@@ -93,10 +99,12 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
         copy_header(header_, segments[segments.count() - 1].header);
       }
     } else if (!run_.current_is_over) {
+      if (next_) next_->sei.clear();  // what came between the slices is of this picture
       // Some streams have a delimiter before each slice. In others this may be the end of another
       // picture, which only an IDR picture's order count doesn't tell.
-      if (!is_delimited) run_.slices_follow = true;
-      if (is_delimited && run_.slices_follow && is_idr(current_->nal_unit_type)) {
+      if (!is_delimited || !is_idr(current_->nal_unit_type)) {
+        run_.slices_follow = !is_delimited;
+      } else if (run_.slices_follow) {
         current_->damaged_at = current_->decode_number;
       }
     }
@@ -129,6 +137,7 @@ void decoder_c::start_refused_picture() {
 // The picture of the access unit in hand can't be started. Its messages must not go to another.
 void decoder_c::lose_picture() {
   run_.current_is_over = true;
+  run_.behind_delimiter = false;
   if (next_) next_->sei.clear();
   lose_sequence_start();
 }
@@ -155,6 +164,7 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   picture.PicOrderCntVal = picture.info.PicOrderCntVal = header_.PicOrderCntVal;
   static constexpr uint32_t kPictureType[] = {2, 1, 0};  // of B, P and I slices
   picture.info.picture_type = kPictureType[header_.slice_type];
+  picture.data_hash = hash_of_data(reader);
 
   picture_c* const predecessor = current_;
   dpb_.configure(*active.sps, highest_layer(*active.sps, settings_), pictures_at_once());
@@ -194,13 +204,14 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   submit_picture(*predecessor);
 }
 
-// Whether the same picture has come before, because a packet or a run of them was sent twice. An
-// IRAP picture that comes again behind others starts anew. Pictures that only repeat others are all
-// alike: there the latest one tells.
+// Whether the same picture has come before, because a packet or a run of them was sent twice.
 bool decoder_c::comes_again(const picture_c& picture, const bit_reader_t& reader) const {
-  const picture_c* const earlier = dpb_.find_alike(reader);
-  return earlier && earlier->PicOrderCntVal == picture.PicOrderCntVal &&
-         (earlier == dpb_.latest_reference() || !is_irap(picture.nal_unit_type));
+  const picture_c* const latest = dpb_.latest_reference();
+  if (latest && latest->PicOrderCntVal == picture.PicOrderCntVal && latest->segments.count() > 0 &&
+      latest->segments[0].starts_like(reader)) {
+    return true;
+  }
+  return random_access_.knows(picture);
 }
 
 void decoder_c::make_next_current() {
@@ -431,6 +442,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   }
   // The same stream may go on, or another one begin with an IRAP picture.
   run_.next_is_first = true;
+  run_.behind_delimiter = false;
   run_.skip_counter = 0;
   dpb_.bump_all(settings_.output_order);
   call_ = {};

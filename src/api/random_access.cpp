@@ -7,6 +7,13 @@
 
 namespace dec_hevc_core {
 
+bool random_access_t::knows(const picture_c& picture) const {
+  if (is_irap(picture.nal_unit_type)) return false;
+  unsigned i = known_count_;
+  while (i > 0 && known_[i - 1].data_hash != picture.data_hash) --i;
+  return i > 0 && known_[i - 1].PicOrderCntVal == picture.PicOrderCntVal;
+}
+
 bool random_access_t::is_of_another_sequence(const picture_c& picture, bool is_repeated) const {
   const unsigned type = picture.nal_unit_type;
   // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
@@ -29,7 +36,8 @@ void random_access_t::remember(const picture_c& picture) {
     std::copy(begin + 1, end, begin);
     --known_count_;
   }
-  known_[known_count_++] = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput)};
+  known_[known_count_++] = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput),
+                            picture.data_hash};
 }
 
 bool random_access_t::start_picture(picture_c& picture) {

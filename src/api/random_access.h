@@ -17,6 +17,9 @@ class random_access_t {
     skips_left_ = kMostSkipped + 1;
   }
 
+  // Whether a starting picture is one of the latest once more. An IRAP picture never is: it starts
+  // anew. Pictures that only repeat others are all alike: there the latest one tells.
+  bool knows(const picture_c& picture) const;
   // Whether a starting picture can't be of the latest one's sequence: the start of its own was
   // lost, or the stream goes on elsewhere. `is_repeated`: the same picture has come before.
   bool is_of_another_sequence(const picture_c& picture, bool is_repeated) const;
@@ -58,6 +61,7 @@ class random_access_t {
   struct known_picture_t {
     int32_t PicOrderCntVal;
     bool is_hidden;
+    size_t data_hash;
   };
   std::array<known_picture_t, 32> known_;
   unsigned known_count_ = 0;

@@ -191,14 +191,6 @@ void dpb_c::unmark_reference(unsigned index, const picture_c& current) {
   picture->release();
 }
 
-const picture_c* dpb_c::find_alike(const bit_reader_t& reader) const {
-  for (unsigned i = references_.size(); i-- > 0;) {
-    const Segments& segments = references_[i]->segments;
-    if (segments.count() > 0 && segments[0].starts_like(reader)) return references_[i];
-  }
-  return nullptr;
-}
-
 int64_t dpb_c::build_ref_pic_lists(Segment& segment) const {
   const slice_segment_header_t& header = segment.header;
   if (segment.is_intra()) return kNoDamage;

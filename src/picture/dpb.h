@@ -65,8 +65,7 @@ class dpb_c {
   const picture_c* latest_reference() const {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
   }
-  // The latest reference whose data begin like those at which the reader stands; null without one.
-  const picture_c* find_alike(const bit_reader_t& reader) const;
+
   // Fills the lists of a segment of the current picture. When references are missing, the result
   // says where the latest of them was lost; else it is kNoDamage.
   int64_t build_ref_pic_lists(Segment& segment) const;

@@ -179,6 +179,7 @@ class picture_c {
   const pps_t* pps = nullptr;
   const vps_t* vps = nullptr;
   uint8_t nal_unit_type = 0;  // of its slices
+  size_t data_hash = 0;       // of its first slice's data
   int32_t PicOrderCntVal = 0;
   int64_t decode_number = 0;  // counts the stream's pictures in decoding order, from 1 on
   Segments segments;

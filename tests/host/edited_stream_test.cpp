@@ -195,6 +195,26 @@ TEST(RepeatedPictures, StayInOrder) {
   }
 }
 
+// In a run of them, some aren't references any more, and some need others that are gone.
+TEST(RepeatedPictures, AreMarkedOnlyWithoutTheirReferences) {
+  const std::string stream = test_stream("longterm_ra");
+  const std::vector<NalUnits> pictures = access_units(split(stream));
+  const std::vector<OutputPicture> whole = decode(stream);
+  for (size_t first = 1; first + 1 < pictures.size(); ++first) {
+    std::string bytes;
+    for (size_t i = 0; i < pictures.size(); ++i) {
+      bytes += join(pictures[i]);
+      if (i == first + 1) bytes += join(pictures[first]) + join(pictures[i]);
+    }
+    for (const OutputPicture& picture : decode(bytes, kThreadings[first % 3])) {
+      const bool is_right = std::any_of(whole.begin(), whole.end(), [&](const auto& right) {
+        return right.samples == picture.samples;
+      });
+      EXPECT_NE(picture.damaged, is_right) << picture << ", with " << first << " and the next";
+    }
+  }
+}
+
 // Looped and cut recordings go on with an earlier CRA picture, and say nothing of it.
 TEST(GoingBack, StartsAnewWithTheCraPicture) {
   for (const char* name : {"start_at_cra", "ra_gop16_tlayers_cra"}) {
