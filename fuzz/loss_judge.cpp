@@ -29,6 +29,8 @@ class buffer_model_t {
       pictures_.clear();
       order_counts_.clear();
     }
+    // Leading pictures behind a join may have the order counts of pictures before it.
+    if (is_irap(type)) order_counts_.clear();
     if (is_irap(type) || starts) trailing_ = 0;
     trailing_ += !is_irap(type) && !is_leading(type);
 
@@ -60,7 +62,7 @@ class buffer_model_t {
     int number;
   };
   std::vector<held_t> pictures_;
-  std::map<int32_t, size_t> order_counts_;  // since the sequence has started, with their data
+  std::map<int32_t, size_t> order_counts_;  // since the last IRAP picture, with their data
   unsigned trailing_ = 0;                   // pictures since the last IRAP picture
 };
 
@@ -74,8 +76,9 @@ bool any_between(const std::vector<item_t>& items, unsigned first, unsigned end,
 // A picture that has lost something may still look whole to every decoder. That is so when all its
 // references are there by their order counts, but are pictures of another sequence, whose own start
 // was lost without a sign; when slices of two pictures with the same order count, type and temporal
-// layer fit together, and no access unit delimiter stands between them; and when decoding begins
-// behind a recovery point message whose own picture was lost: it seems to speak of the next one.
+// layer fit together, and no access unit delimiter stands between them, or nothing has shown yet
+// that this stream doesn't have one before each slice; and when decoding begins behind a recovery
+// point message whose own picture was lost: it seems to speak of the next one.
 enum class state_t { right, looks_whole, broken };
 
 class judge_t {
@@ -100,6 +103,7 @@ class judge_t {
     return items_[item].size < whole_.units[items_[item].unit].bytes.size();
   }
   bool takes_promise_of_another(unsigned first, const seen_picture_t& picture) const;
+  bool slices_follow_before(unsigned end) const;
   state_t slices_state(const seen_picture_t& picture) const;
   state_t state(const seen_picture_t& picture, const std::vector<int>& references) const;
 
@@ -120,6 +124,23 @@ bool judge_t::takes_promise_of_another(unsigned first, const seen_picture_t& pic
              whole_.facts[item.unit].access_unit != own;
   }
   return takes;
+}
+
+// Whether a picture since the last jump had slices without a delimiter between them.
+bool judge_t::slices_follow_before(unsigned end) const {
+  bool follows = false, found = false;
+  for (unsigned i = 0; i < end; ++i) {
+    const NalUnit& unit = whole_.units[items_[i].unit];
+    if (items_[i].jump != jump_t::none) {
+      follows = found = false;
+    } else if (unit.is_slice()) {
+      found |= follows && !unit.starts_picture();
+      follows = true;
+    } else if (unit.type() == kNalAud) {
+      follows = false;
+    }
+  }
+  return found;
 }
 
 state_t judge_t::slices_state(const seen_picture_t& picture) const {
@@ -148,7 +169,8 @@ state_t judge_t::slices_state(const seen_picture_t& picture) const {
       any_between(items_, slices.front(), slices.back(), [&](const item_t& item) {
         return item.jump == jump_t::none && whole_.units[item.unit].type() == kNalAud;
       });
-  return is_divided ? state_t::broken : state_t::looks_whole;
+  return is_divided && slices_follow_before(slices.front()) ? state_t::broken
+                                                            : state_t::looks_whole;
 }
 
 state_t judge_t::state(const seen_picture_t& picture, const std::vector<int>& references) const {
