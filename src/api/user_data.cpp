@@ -54,13 +54,15 @@ bool user_data_queues::push(unsigned ring, const uint8_t* data, uint32_t size, u
 void user_data_queues::attach_user_data(user_data_t* slots, bool is_b_picture,
                                         uint64_t nal_position) {
   if (slots) slots[0].size = slots[1].size = 0;
+  // What was queued right where the NAL unit begins is for its picture.
+  const uint64_t first_behind = nal_position + 1;
   if (ring_t& ring = rings_[0]; !ring.empty()) {
-    ring.skip_outdated(nal_position + 1);
+    ring.skip_outdated(first_behind);
     const user_data_t item = ring.pop();
     if (slots) slots[0] = item;
   }
   if (ring_t& ring = rings_[1]; !ring.empty()) {
-    ring.skip_outdated(nal_position + 1);
+    ring.skip_outdated(first_behind);
     user_data_t item = ring.pop();
     while (has_key(item) && !ring.empty() && has_key(ring.front()) &&
            (std::memcmp(ring.front().data, item.data, kKeySize) == 0 ||
