@@ -228,7 +228,14 @@ loss_script_t make_harmless_script(const whole_stream_t& whole, random_t& random
     }
   }
   for (unsigned edits = below(random, 4); edits > 0; --edits) {
-    script.edits.push_back(make_edit(whole, script, random));
+    const edit_t edit = make_edit(whole, script, random);
+    // Where pictures wait for others, there is no room for many of the same one.
+    const bool comes_too_often =
+        std::any_of(script.edits.begin(), script.edits.end(), [&](const edit_t& other) {
+          return edit.change == change_t::repeat && other.change == change_t::repeat &&
+                 edit.part == other.part;
+        });
+    if (!comes_too_often) script.edits.push_back(edit);
   }
   // What has been put in must not divide what comes again.
   std::stable_sort(script.edits.begin(), script.edits.end(),
