@@ -109,7 +109,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     bool current_is_over = false;
     bool sequence_lost = false;     // the start of a sequence was lost: the next picture starts it
     bool behind_delimiter = false;  // an access unit delimiter has come since the latest slice
-    bool slices_follow = false;     // the latest picture that tells had none between its slices
+    bool slices_follow = false;     // the latest picture that tells had no delimiters inside
     uint32_t skip_counter = 0;      // pictures since the last refused one, for KQ_SKIP_BY_INTERVAL
   } run_;
 

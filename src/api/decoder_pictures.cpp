@@ -47,8 +47,8 @@ unsigned decoder_c::worker_count() const {
   constexpr unsigned kAutomatic = 0xFFFF;  // what the threading mode's value for it is cut to
   constexpr unsigned kMost = 128;          // the picture pool has no work for more
   if (settings_.threading_mode == KQ_THREADING_OFF) return 0;
-  // Workers never block: with more of them than processors, one would only keep another from
-  // working.
+  // A worker whose task has to wait takes another one: with more workers than processors, they
+  // would only keep each other from working.
   const unsigned most = std::min(processors_.count(), kMost), count = settings_.thread_count;
   return count && count != kAutomatic ? std::min(count, most) : most;
 }
@@ -204,7 +204,8 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
   submit_picture(*predecessor);
 }
 
-// Whether the same picture has come before, because a packet or a run of them was sent twice.
+// Whether the same picture has come before, because a packet or a run of them was sent twice. The
+// latest one may have been cut off the first time.
 bool decoder_c::comes_again(const picture_c& picture, const bit_reader_t& reader) const {
   const picture_c* const latest = dpb_.latest_reference();
   if (latest && latest->PicOrderCntVal == picture.PicOrderCntVal && latest->segments.count() > 0 &&
