@@ -182,12 +182,13 @@ mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
 // Wavefront rows pass from processor to processor, and one whose worker has lost its processor
 // holds up all below. While the host feeds as fast as pictures are decoded, other pictures keep the
 // other workers busy, and one decodes all rows. Not so behind a seek: the first picture is urgent.
+// Nor with few rows: a picture can't begin long before its reference is done, and workers run out.
 bool mtp::stays_in_one_piece(const picture_c& picture) const {
-  constexpr unsigned kMostSamples = 2048 * 1152;
+  constexpr unsigned kMostSamples = 2048 * 1152, kFewRows = 8;
   const sps_t& sps = *picture.sps;
   return max_pictures() > 1 && pool_.task_queue().work_is_near() &&
          picture_count_ > first_after_drop_ + pool_.thread_count() &&
-         partitioning_of(*picture.pps) == partition_wavefronts &&
+         partitioning_of(*picture.pps) == partition_wavefronts && sps.PicHeightInCtbsY > kFewRows &&
          sps.pic_width_in_luma_samples * sps.pic_height_in_luma_samples <= kMostSamples;
 }
 
