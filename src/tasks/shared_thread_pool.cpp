@@ -81,7 +81,7 @@ void TaskQueue::announce(std::unique_lock<std::mutex>& guard, unsigned count) {
   const unsigned unseen = ready_ - std::min<unsigned>(ready_, spinning_);
   const unsigned useful = std::min({count, sleeping, unseen}), vacant = share_.vacant();
   const unsigned wanted = std::min(useful, vacant);
-  wakes_later_ = useful > vacant;
+  wakes_later_ = useful > vacant || (wakes_later_ && unseen > wanted);
   guard.unlock();
   // Many in one go: a woken worker may take this thread's processor before the next one is woken.
   if (2 * wanted > sleeping) return work_.notify_all();
@@ -115,6 +115,7 @@ TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
       --spinning_;
       if (ready_ != 0 || stopped_) break;
     }
+    wakes_later_ |= ready_ != 0;
     ++sleeping_;
     share_.count(-1);
     work_.wait(guard);

@@ -73,7 +73,7 @@ class TaskQueue {
   processor_share share_;
   unsigned sleeping_ = 0;  // workers that have to be woken
   std::atomic<bool> work_is_near_{false};
-  bool wakes_later_ = false;  // workers had to sleep on, for lack of processors
+  bool wakes_later_ = false;  // tasks wait while workers sleep, for lack of processors
   bool stopped_ = false;
 };
 

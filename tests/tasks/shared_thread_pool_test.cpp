@@ -8,6 +8,7 @@
 #include <array>
 #include <csignal>
 #include <memory>
+#include <vector>
 
 namespace dec_hevc_core {
 namespace {
@@ -74,6 +75,57 @@ TEST(SharedThreadPool, RecordsMayBeUsedAgainOrFreedOnceTheyAreDone) {
     pool.wait(*task);
     ASSERT_EQ(work.ended, round + 1);
   }
+}
+
+// Other streams take the processors, and leave again while tasks wait.
+TEST(SharedThreadPool, WakesAllWorkersOnceThereAreProcessorsForThem) {
+  static constexpr unsigned kProcessors = 3;
+  TaskQueue queue(kProcessors);
+  processor_share others(kProcessors);
+  const auto wait_for_awake = [](unsigned workers) {
+    while (processor_share(workers).is_crowded() || !processor_share(workers - 1).is_crowded()) {
+      std::this_thread::yield();
+    }
+  };
+  struct scene_t {
+    std::atomic<unsigned> at_work{0}, may_end{0}, met{0};
+  } scene;
+  const auto ends_when_told = [](uint64_t argument) {
+    auto& scene = *reinterpret_cast<scene_t*>(argument);
+    for (const unsigned place = scene.at_work++; scene.may_end <= place;) std::this_thread::yield();
+  };
+  const auto waits_for_the_others = [](uint64_t argument) {
+    auto& scene = *reinterpret_cast<scene_t*>(argument);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    ++scene.met;
+    while (scene.met < kProcessors && std::chrono::steady_clock::now() < end) {
+      std::this_thread::yield();
+    }
+    EXPECT_EQ(scene.met, kProcessors);
+  };
+  const auto argument = reinterpret_cast<uint64_t>(&scene);
+  pool_task_t tasks[2 * kProcessors] = {
+      {waits_for_the_others, argument}, {waits_for_the_others, argument},
+      {waits_for_the_others, argument}, {ends_when_told, argument},
+      {ends_when_told, argument},       {ends_when_told, argument}};
+  queue.push(std::array{&tasks[0], &tasks[1], &tasks[2], &tasks[3], &tasks[4], &tasks[5]});
+  std::vector<std::thread> workers;
+  for (unsigned i = 0; i < kProcessors; ++i) {
+    workers.emplace_back([&] {
+      queue.count_worker(1);
+      while (pool_task_t* const task = queue.pop(false).plain) task->function(task->argument);
+      queue.count_worker(-1);
+    });
+  }
+  while (scene.at_work < kProcessors) std::this_thread::yield();
+  others.count(kProcessors);
+  scene.may_end = kProcessors - 1;
+  wait_for_awake(kProcessors + 1);  // one goes on, the equal part of this queue
+  others.count(-static_cast<int>(kProcessors));
+  scene.may_end = kProcessors;
+  while (scene.met < kProcessors) std::this_thread::yield();
+  queue.stop();
+  for (std::thread& worker : workers) worker.join();
 }
 
 // A host may block a signal on its only thread, to wait for it or to be left alone.
