@@ -9,8 +9,9 @@ namespace dec_hevc_core {
 
 bool random_access_t::knows(const picture_c& picture) const {
   if (is_irap(picture.nal_unit_type)) return false;
-  unsigned i = known_count_;
-  while (i > 0 && known_[i - 1].data_hash != picture.data_hash) --i;
+  const auto has_its_data = [&](unsigned i) { return known_[i].data_hash == picture.data_hash; };
+  unsigned i = expected_ < known_count_ && has_its_data(expected_) ? expected_ + 1 : known_count_;
+  while (i > 0 && !has_its_data(i - 1)) --i;
   return i > 0 && known_[i - 1].PicOrderCntVal == picture.PicOrderCntVal;
 }
 
@@ -27,23 +28,21 @@ bool random_access_t::is_of_another_sequence(const picture_c& picture, bool is_r
 
 void random_access_t::remember(const picture_c& picture) {
   const auto begin = known_.begin(), end = begin + known_count_;
-  // With a picture that comes again, the stream goes on from there.
-  const auto place = std::find_if(begin, end, [&](const known_picture_t& earlier) {
+  auto place = std::find_if(begin, end, [&](const known_picture_t& earlier) {
     return earlier.PicOrderCntVal == picture.PicOrderCntVal;
   });
-  known_count_ = static_cast<unsigned>(place - begin);
-  if (known_count_ == known_.size()) {
-    std::copy(begin + 1, end, begin);
-    --known_count_;
-  }
-  known_[known_count_++] = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput),
-                            picture.data_hash};
+  if (place == known_.end()) place = std::copy(begin + 1, end, begin);
+  *place = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput), picture.data_hash};
+  expected_ = static_cast<unsigned>(place - begin) + 1;
+  known_count_ = std::max(known_count_, expected_);
 }
 
 bool random_access_t::start_picture(picture_c& picture) {
   const bool starts_sequence = picture.has_state(kPictureStartsSequence);
   if (starts_sequence) recovery_points_.clear();
-  if (starts_sequence || is_irap(picture.nal_unit_type)) trailing_pictures_ = known_count_ = 0;
+  if (starts_sequence || is_irap(picture.nal_unit_type)) {
+    trailing_pictures_ = known_count_ = expected_ = 0;
+  }
   remember(picture);
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;

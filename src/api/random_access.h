@@ -65,6 +65,7 @@ class random_access_t {
   };
   std::array<known_picture_t, 32> known_;
   unsigned known_count_ = 0;
+  unsigned expected_ = 0;  // behind the latest one; while a run comes again, where its next one is
   recovery_points_t recovery_points_;
 };
 
