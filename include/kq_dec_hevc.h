@@ -220,7 +220,7 @@ enum {
 };
 
 /* With KQ_THREADING_ONE_PICTURE pictures come two later than with _OFF, unless the input mode is
- * KQ_INPUT_ACCESS_UNITS. */
+ * KQ_INPUT_ACCESS_UNITS and the encoder doesn't reorder. */
 #define KQ_THREADING_OFF 0u         /* the feeding thread decodes */
 #define KQ_THREADING_PICTURES 1u    /* several pictures at once: the fastest, but they come later */
 #define KQ_THREADING_ONE_PICTURE 2u /* several threads for one picture at a time */
@@ -832,7 +832,7 @@ struct slice_segment_header_t {
   int8_t slice_beta_offset; /* the coded offsets doubled */
   int8_t slice_tc_offset;
   uint8_t slice_loop_filter_across_slices_enabled_flag;
-  uint8_t complete; /* the library's own: the header was accepted */
+  uint8_t complete; /* 0: the header was refused, and the other fields may mean nothing */
   uint8_t reserved[3];
   nal_header_t nal_header;
   int32_t prevTid0Pic;
