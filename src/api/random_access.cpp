@@ -28,6 +28,8 @@ bool random_access_t::is_of_another_sequence(const picture_c& picture, bool is_r
 
 void random_access_t::remember(const picture_c& picture) {
   const auto begin = known_.begin(), end = begin + known_count_;
+  // One that comes again keeps its place, and those behind it stay: in a still scene it may be an
+  // alike one of another sequence, which the next order counts will tell.
   auto place = std::find_if(begin, end, [&](const known_picture_t& earlier) {
     return earlier.PicOrderCntVal == picture.PicOrderCntVal;
   });

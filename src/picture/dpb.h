@@ -65,6 +65,7 @@ class dpb_c {
   const picture_c* latest_reference() const {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
   }
+
   // Fills the lists of a segment of the current picture. When references are missing, the result
   // says where the latest of them was lost; else it is kNoDamage.
   int64_t build_ref_pic_lists(Segment& segment) const;

@@ -104,6 +104,7 @@ TEST(SharedThreadPool, WakesAllWorkersOnceThereAreProcessorsForThem) {
     EXPECT_EQ(scene.met, kProcessors);
   };
   const auto argument = reinterpret_cast<uint64_t>(&scene);
+  // The last ones are taken first.
   pool_task_t tasks[2 * kProcessors] = {
       {waits_for_the_others, argument}, {waits_for_the_others, argument},
       {waits_for_the_others, argument}, {ends_when_told, argument},
