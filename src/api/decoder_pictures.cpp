@@ -443,7 +443,7 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   }
   // The same stream may go on, or another one begin with an IRAP picture.
   run_.next_is_first = true;
-  run_.behind_delimiter = false;
+  run_.behind_delimiter = run_.slices_follow = false;
   run_.skip_counter = 0;
   dpb_.bump_all(settings_.output_order);
   call_ = {};

@@ -10,20 +10,35 @@ namespace dec_hevc_core {
 bool random_access_t::knows(const picture_c& picture) const {
   if (is_irap(picture.nal_unit_type)) return false;
   const auto has_its_data = [&](unsigned i) { return known_[i].data_hash == picture.data_hash; };
-  unsigned i = expected_ < known_count_ && has_its_data(expected_) ? expected_ + 1 : known_count_;
+  const bool run_goes_on = expected_ < known_count_ && has_its_data(expected_);
+  unsigned i = run_goes_on ? expected_ + 1 : known_count_;
   while (i > 0 && !has_its_data(i - 1)) --i;
+  // In still scenes sequences may look alike. With the first picture of one lost, the others seem
+  // to be a run that comes again from the second one on, but longer than what is ever sent twice.
+  constexpr unsigned kLongestRun = 7;
+  if (i <= 2 && !run_goes_on && known_count_ - i >= kLongestRun) return false;
   return i > 0 && known_[i - 1].PicOrderCntVal == picture.PicOrderCntVal;
 }
 
 bool random_access_t::is_of_another_sequence(const picture_c& picture, bool is_repeated) const {
+  if (is_repeated) return false;
   const unsigned type = picture.nal_unit_type;
   // Leading pictures come before the trailing ones, but for the second field of the IRAP picture.
   if (is_radl(type) && trailing_pictures_ > picture.sps->vui.field_seq_flag) return true;
-  // No two pictures have the same order count, and an IRAP picture is shown after all before it.
-  return std::any_of(known_.begin(), known_.begin() + known_count_, [&](const auto& earlier) {
-    if (earlier.PicOrderCntVal == picture.PicOrderCntVal) return !is_repeated;
-    return is_irap(type) && !earlier.is_hidden && earlier.PicOrderCntVal > picture.PicOrderCntVal;
-  });
+  const auto begin = known_.begin(), end = begin + known_count_;
+  // No two pictures have the same order count.
+  if (std::any_of(begin, end, [&](const known_picture_t& earlier) {
+        return earlier.PicOrderCntVal == picture.PicOrderCntVal;
+      })) {
+    return true;
+  }
+  // Pictures wait for one that is shown before them, but no more than a buffer holds; none waits
+  // for an IRAP picture.
+  const int most_waiting = is_irap(type) ? 0 : 16;
+  const auto waits = [&](const known_picture_t& earlier) {
+    return !earlier.is_hidden && earlier.PicOrderCntVal > picture.PicOrderCntVal;
+  };
+  return !picture.has_state(kPictureNotOutput) && std::count_if(begin, end, waits) > most_waiting;
 }
 
 void random_access_t::remember(const picture_c& picture) {
@@ -33,7 +48,8 @@ void random_access_t::remember(const picture_c& picture) {
   auto place = std::find_if(begin, end, [&](const known_picture_t& earlier) {
     return earlier.PicOrderCntVal == picture.PicOrderCntVal;
   });
-  if (place == known_.end()) place = std::copy(begin + 1, end, begin);
+  const bool is_full = place == end && known_count_ == known_.size();
+  if (is_full) place = std::copy(begin + 1, end, begin);
   *place = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput), picture.data_hash};
   expected_ = static_cast<unsigned>(place - begin) + 1;
   known_count_ = std::max(known_count_, expected_);
@@ -49,6 +65,10 @@ bool random_access_t::start_picture(picture_c& picture) {
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;
+  // The order counts of skipped pictures may not fit those of the ones that come now.
+  if (was_skipping && (recovers || is_irap(picture.nal_unit_type))) {
+    picture.set_state(kPictureOutputsPrior);
+  }
   trailing_pictures_ += picture.nal_unit_type < kNalRadlN;
   if (is_irap(picture.nal_unit_type)) {
     skips_left_ = 0;

@@ -15,9 +15,33 @@ struct CodedPicture {
   int32_t order_count;
   bool is_shown = true;
   bool is_repeated = false;
+  size_t data_hash = 0;
 };
 
-TEST(RandomAccess, TellsPicturesOfAnotherSequence) {
+class RandomAccess : public testing::Test {
+ protected:
+  picture_c& start(const CodedPicture& coded) {
+    picture_c& picture = scene_.picture;
+    picture.recycle(1);
+    picture.nal_unit_type = coded.type;
+    picture.PicOrderCntVal = coded.order_count;
+    picture.data_hash = coded.data_hash;
+    if (!coded.is_shown) picture.set_state(kPictureNotOutput);
+    return picture;
+  }
+
+ private:
+  picture_fixture scene_{16, 16, 0};
+};
+
+// An IDR picture and those behind it, in decoding order: each second one is shown before the first.
+std::vector<CodedPicture> long_group(int32_t pictures) {
+  std::vector<CodedPicture> group = {{kNalIdrNLp, 0}};
+  for (int32_t i = 1; i < pictures; ++i) group.push_back({kTrailing, i % 2 ? i + 1 : i - 1});
+  return group;
+}
+
+TEST_F(RandomAccess, TellsPicturesOfAnotherSequence) {
   const struct {
     const char* name;
     std::vector<CodedPicture> before;  // in decoding order
@@ -36,21 +60,47 @@ TEST(RandomAccess, TellsPicturesOfAnotherSequence) {
       {"or not", {{kNalCra, 8}, {kTrailing, 17}}, {kNalCra, 16}, true},
       {"or before hidden ones", {{kNalCra, 8}, {kTrailing, 17, false}}, {kNalCra, 16}, false},
       {"RADL behind trailing ones", {{kNalCra, 8}, {kTrailing, 9}}, {kNalRadlN, 7}, true},
+      {"or once more", {{kNalCra, 8}, {kTrailing, 9}}, {kNalRadlN, 7, true, true}, false},
+      {"behind a long group", long_group(1000), {kTrailing, 4}, true},
+      {"once more behind a long group", long_group(1000), {kTrailing, 4, true, true}, false},
+      {"hidden behind a long group", long_group(1000), {kTrailing, 4, false}, false},
+      {"the long group's next", long_group(1000), {kTrailing, 1002}, false},
   };
-  picture_fixture scene(16, 16, 0);
   for (const auto& test : cases) {
     random_access_t random_access;
-    const auto start = [&](const CodedPicture& coded) -> picture_c& {
-      scene.picture.recycle(1);
-      scene.picture.nal_unit_type = coded.type;
-      scene.picture.PicOrderCntVal = coded.order_count;
-      if (!coded.is_shown) scene.picture.set_state(kPictureNotOutput);
-      return scene.picture;
-    };
     for (const CodedPicture& coded : test.before) random_access.start_picture(start(coded));
     EXPECT_EQ(random_access.is_of_another_sequence(start(test.picture), test.picture.is_repeated),
               test.is_of_another)
         << test.name;
+  }
+}
+
+// Pictures in still scenes: the letter is a picture's data, its place its order count.
+TEST_F(RandomAccess, KnowsPicturesThatComeAgain) {
+  const struct {
+    const char* before;
+    const char* again;  // a run of them that comes again
+    int32_t first;      // its order count
+    bool is_known;
+  } cases[] = {
+      {"abc", "c", 2, true},        {"abc", "bc", 1, true},
+      {"abbbb", "b", 4, true},      {"abbbb", "b", 3, false},
+      {"abbcbbd", "cbbd", 3, true}, {"abcdefgh", "bcdefgh", 1, true},
+      {"abcdefghi", "b", 1, false}, {"abcdefghi", "cdefghi", 2, true},
+  };
+  for (const auto& test : cases) {
+    random_access_t random_access;
+    int32_t order_count = 0;
+    for (const char* data = test.before; *data; ++data) {
+      const uint8_t type = order_count == 0 ? uint8_t{kNalIdrNLp} : kTrailing;
+      random_access.start_picture(start({type, order_count++, true, false, size_t(*data)}));
+    }
+    order_count = test.first;
+    for (const char* data = test.again; *data; ++data) {
+      picture_c& picture = start({kTrailing, order_count++, true, true, size_t(*data)});
+      EXPECT_EQ(random_access.knows(picture), test.is_known) << test.before << ", " << data;
+      random_access.start_picture(picture);
+    }
   }
 }
 

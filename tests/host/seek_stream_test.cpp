@@ -90,6 +90,26 @@ TEST(End, LeavesAStreamThatGoesOnAsItIs) {
   }
 }
 
+// In one file slices follow each other, in the next one each has a delimiter before it.
+TEST(End, ForgetsHowAStreamDividesItsPictures) {
+  const std::string bytes = test_stream("slices4_wpp");
+  NalUnits divided;
+  for (const NalUnit& unit : split(bytes)) {
+    if (unit.is_slice()) divided.push_back(nal_unit(kNalAud, "\x50"));
+    divided.push_back(unit);
+  }
+  for (const Threading& threading : kThreadings) {
+    StreamHost host(threading);
+    host.start();
+    host.feed(bytes);
+    host.end();
+    host.pictures.clear();
+    host.feed(join(divided));
+    host.end();
+    EXPECT_EQ(host.pictures, decode(bytes)) << threading;
+  }
+}
+
 // Many encoders send a recovery point with each CRA picture. Its leading pictures lack references
 // all the same.
 TEST(Discard, SkipsThePicturesThatNeedDroppedOnes) {
@@ -147,6 +167,30 @@ TEST(Discard, DoesNotExcuseLaterLosses) {
     }
     EXPECT_EQ(host.pictures.size(), 15u) << threading;
     EXPECT_EQ(marked, (std::vector<int32_t>{17, 18, 19, 21, 22, 23})) << threading;
+  }
+}
+
+// After a change of channel the order counts of the first pictures may not fit those behind them:
+// skipped as they are, they must not keep the next ones from their order.
+TEST(Discard, KeepsTheOrderOfPicturesBehindSkippedOnes) {
+  const std::vector<NalUnits> channel = access_units(split(test_stream("gradual_refresh")));
+  const std::vector<NalUnits> next = access_units(split(test_stream("ra_gop8_recovery_point")));
+  std::string bytes;
+  for (const NalUnit& unit : next[0]) bytes += unit.is_parameter_set() ? join({unit}) : "";
+  for (size_t i = 3; i < next.size(); ++i) bytes += join(next[i]);
+  for (size_t watched = 130; watched < 136; ++watched) {
+    StreamHost host(kThreadings[watched % 3]);
+    host.start();
+    for (size_t i = 0; i < watched; ++i) host.feed(join(channel[i]));
+    host.control(CTRL_DISCARD);
+    host.pictures.clear();
+    host.feed(bytes);
+    host.end();
+    std::vector<int32_t> order_counts;
+    for (const OutputPicture& picture : host.pictures) {
+      order_counts.push_back(picture.PicOrderCntVal);
+    }
+    EXPECT_EQ(order_counts, (std::vector<int32_t>{9, 10, 11, 12, 13, 14, 15, 16})) << watched;
   }
 }
 
