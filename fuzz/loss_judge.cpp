@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <tuple>
+#include <utility>
 
 #include "harmless_promises.h"
 
@@ -28,6 +29,7 @@ class buffer_model_t {
     if (starts || is_first || comes_again || leads_late) {
       pictures_.clear();
       order_counts_.clear();
+      ++sequence_;
     }
     // Leading pictures behind a join may have the order counts of pictures before it.
     if (is_irap(type)) order_counts_.clear();
@@ -49,6 +51,8 @@ class buffer_model_t {
     return used;
   }
 
+  // The number of the sequence that the latest picture seems to belong to.
+  unsigned sequence() const { return sequence_; }
   // The numbers of the pictures that are there.
   std::vector<int> numbers() const {
     std::vector<int> numbers;
@@ -64,6 +68,7 @@ class buffer_model_t {
   std::vector<held_t> pictures_;
   std::map<int32_t, size_t> order_counts_;  // since the last IRAP picture, with their data
   unsigned trailing_ = 0;                   // pictures since the last IRAP picture
+  unsigned sequence_ = 0;
 };
 
 // Whether the condition holds for one of the items from `first` on, before `end`.
@@ -89,6 +94,9 @@ class judge_t {
 
   // `promised` are the pictures of a stream that has lost nothing.
   std::string run(const loss_script_t& script, const std::vector<promised_t>& promised);
+  // Whether the pictures of a stream that lost something have come in order, as far as any decoder
+  // can tell it.
+  std::string check_order(const loss_script_t& script) const;
   // Whether what was promised has come, once and in order.
   std::string look_for(const std::vector<promised_t>& promised, bool output_order) const;
 
@@ -111,6 +119,7 @@ class judge_t {
   const std::vector<item_t>& items_;
   const std::vector<seen_picture_t>& pictures_;
   std::vector<state_t> states_;
+  std::vector<unsigned> sequences_;  // to which each picture seems to belong
 };
 
 // Looks for the message in the items from `first` on.
@@ -192,6 +201,7 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
   std::string findings;
   std::vector<promise_t> promises(items_.size(), promise_t::nothing);
   for (const promised_t& picture : promised) promises[picture.item] = picture.promise;
+  sequences_.assign(pictures_.size(), 0);
   buffer_model_t buffer;
   unsigned behind_last = 0;  // the last picture's last slice
   bool seems_refreshed = false;
@@ -210,6 +220,7 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
                       (may_be_first && takes_promise_of_another(behind_last, picture));
     behind_last = picture.slices.back() + 1;
     const std::vector<int> references = buffer.add(picture, static_cast<int>(i), is_first);
+    sequences_[i] = buffer.sequence();
     states_[i] = state(picture, references);
     if (seems_refreshed && slices_state(picture) == state_t::right) {
       states_[i] = state_t::looks_whole;
@@ -232,6 +243,42 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
     } else if (picture.is_marked && promise == promise_t::unmarked) {
       findings += finding("MARKED, BUT RIGHT", picture.slices[0], picture.PicOrderCntVal);
     }
+  }
+  return findings;
+}
+
+// Pictures with a mark may come late, but no other may come behind them.
+std::string judge_t::check_order(const loss_script_t& script) const {
+  const auto moves = [](const edit_t& edit) { return edit.change > change_t::cut; };
+  if (std::any_of(script.edits.begin(), script.edits.end(), moves)) return {};
+  std::map<unsigned, size_t> shown;  // pictures, by the places they were shown at
+  for (size_t i = 0; i < pictures_.size(); ++i) {
+    const seen_picture_t& picture = pictures_[i];
+    const int own = picture.slices.empty() ? -1 : picture_of(picture.slices[0]);
+    if (picture.is_shown && own >= 0 && whole_.pictures[own].is_shown) shown[picture.place] = i;
+  }
+  // Where a picture belongs: its part of the stream, and its place in that.
+  const auto right_place = [&](const seen_picture_t& picture) {
+    const unsigned first = picture.slices[0];
+    const auto jumps = std::count_if(items_.begin(), items_.begin() + first,
+                                     [](const item_t& item) { return item.jump != jump_t::none; });
+    return std::pair(jumps, script.output_order ? whole_.pictures[picture_of(first)].place : first);
+  };
+  std::string findings;
+  const auto comes_late = [&](size_t i, size_t before) {
+    const bool seems_right = sequences_[i] == sequences_[before] &&
+                             pictures_[before].PicOrderCntVal < pictures_[i].PicOrderCntVal;
+    return right_place(pictures_[i]) < right_place(pictures_[before]) && !seems_right;
+  };
+  size_t latest = shown.empty() ? 0 : shown.begin()->second, latest_unmarked = latest;
+  for (const auto& [place, i] : shown) {
+    if (!pictures_[i].is_marked) {
+      if (comes_late(i, latest) || comes_late(i, latest_unmarked)) {
+        findings += finding("OUT OF ORDER", pictures_[i].slices[0], pictures_[i].PicOrderCntVal);
+      }
+      latest_unmarked = i;
+    }
+    latest = i;
   }
   return findings;
 }
@@ -332,7 +379,8 @@ std::string judge(const whole_stream_t& whole, const loss_script_t& script,
   if (script.is_harmless) promised = promised_pictures(whole, items);
   judge_t judge(whole, items, seen.pictures);
   std::string findings = judge.run(script, promised);
-  if (script.is_harmless) findings += judge.look_for(promised, script.output_order);
+  findings += script.is_harmless ? judge.look_for(promised, script.output_order)
+                                 : judge.check_order(script);
   if (!seen.fault.empty()) findings += "  " + seen.fault + "\n";
   return findings;
 }

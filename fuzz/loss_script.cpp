@@ -29,7 +29,7 @@ part_t make_part(const std::vector<unit_facts_t>& facts, random_t& random) {
   const unsigned count = static_cast<unsigned>(facts.size());
   part_t part;
   part.first = below(random, count);
-  if (random() % 4) {
+  if (random() % 2) {
     part.first = next_where(facts, part.first, is_entry);
   } else if (random() % 2) {
     part.first = next_where(facts, part.first, starts);
@@ -47,6 +47,12 @@ edit_t make_edit(const loss_script_t& script, const NalUnits& units,
   edit.first = any_unit();
   // Most units of some streams aren't slices.
   for (int tries = 0; tries < 3 && !units[edit.first].is_slice(); ++tries) edit.first = any_unit();
+  // What begins a sequence is missed most.
+  if (random() % 4 == 0) {
+    unsigned entry = edit.first;
+    while (entry < part.end && !units[entry].is_random_access_point()) ++entry;
+    if (entry < part.end) edit.first = entry;
+  }
   constexpr change_t kChanges[] = {change_t::lose,        change_t::lose, change_t::lose_slices,
                                    change_t::lose_slices, change_t::cut,  change_t::repeat,
                                    change_t::move};

@@ -46,8 +46,10 @@ NalUnits with_true_recovery_points(const whole_stream_t& whole) {
     return unit.starts_access_unit && unit.is_entry;
   };
   NalUnits units = whole.units;
+  const auto has_message = [](const unit_facts_t& unit) { return unit.is_recovery_point; };
   if (whole.pictures.size() < kFewestPictures ||
-      std::count_if(whole.facts.begin(), whole.facts.end(), is_entry) != 1) {
+      std::count_if(whole.facts.begin(), whole.facts.end(), is_entry) != 1 ||
+      std::any_of(whole.facts.begin(), whole.facts.end(), has_message)) {
     return units;
   }
   // From the last one to the first, so that the places of the others stay.
@@ -64,8 +66,13 @@ NalUnits with_true_recovery_points(const whole_stream_t& whole) {
                                       {{jump_t::none, 0, lost}, {jump_t::none, lost + 1, first}}));
     }
     if (count == 0 || count > kMostCount) continue;
+    // The message counts on from its own picture, to behind the last one that may be wrong.
+    const auto begin = whole.pictures.begin() + first;
+    const auto last = std::max_element(begin, begin + count, [](const auto& a, const auto& b) {
+      return a.PicOrderCntVal < b.PicOrderCntVal;
+    });
     units.insert(units.begin() + whole.pictures[first].slices[0],
-                 recovery_point(static_cast<int>(count), true));
+                 recovery_point(last->PicOrderCntVal + 1 - begin->PicOrderCntVal, true));
   }
   return units;
 }
