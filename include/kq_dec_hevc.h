@@ -363,7 +363,7 @@ typedef struct decoder_config_t {
  * thread. The library's own functions ask the system for huge pages for pictures; the host's do
  * well to do so.
  *
- * Ordinary streams of 1920x1080 take 35 MB with KQ_THREADING_OFF, and up to 190 by default on eight
+ * Ordinary streams of 1920x1080 take up to 35 MB with KQ_THREADING_OFF, and 190 by default on eight
  * processors; those of 10 bits 55 and 240, and those of 3840x2160 135 and 600. A limit between the
  * two costs speed, not pictures.
  *
