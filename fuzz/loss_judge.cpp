@@ -5,7 +5,7 @@
 #include <tuple>
 #include <utility>
 
-#include "harmless_promises.h"
+#include "harmless_demands.h"
 
 namespace {
 
@@ -92,13 +92,13 @@ class judge_t {
           const std::vector<seen_picture_t>& pictures)
       : whole_(whole), items_(items), pictures_(pictures) {}
 
-  // `promised` are the pictures of a stream that has lost nothing.
-  std::string run(const loss_script_t& script, const std::vector<promised_t>& promised);
+  // `demanded` are the pictures of a stream that has lost nothing.
+  std::string run(const loss_script_t& script, const std::vector<demanded_t>& demanded);
   // Whether the pictures of a stream that lost something have come in order, as far as any decoder
   // can tell it.
   std::string check_order(const loss_script_t& script) const;
-  // Whether what was promised has come, once and in order.
-  std::string look_for(const std::vector<promised_t>& promised, bool output_order) const;
+  // Whether what was demanded has come, once and in order.
+  std::string look_for(const std::vector<demanded_t>& demanded, bool output_order) const;
 
  private:
   std::string finding(const char* what, unsigned item, int32_t PicOrderCntVal) const {
@@ -197,10 +197,10 @@ state_t judge_t::state(const seen_picture_t& picture, const std::vector<int>& re
   return result;
 }
 
-std::string judge_t::run(const loss_script_t& script, const std::vector<promised_t>& promised) {
+std::string judge_t::run(const loss_script_t& script, const std::vector<demanded_t>& demanded) {
   std::string findings;
-  std::vector<promise_t> promises(items_.size(), promise_t::nothing);
-  for (const promised_t& picture : promised) promises[picture.item] = picture.promise;
+  std::vector<demand_t> demands(items_.size(), demand_t::nothing);
+  for (const demanded_t& picture : demanded) demands[picture.item] = picture.demand;
   sequences_.assign(pictures_.size(), 0);
   buffer_model_t buffer;
   unsigned behind_last = 0;  // the last picture's last slice
@@ -234,13 +234,13 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<promised
     };
     const bool equals = std::any_of(picture.slices.begin(), picture.slices.end(), is_right);
     if (equals) states_[i] = picture.is_marked ? states_[i] : state_t::right;
-    const promise_t promise = promises[picture.slices[0]];
-    const bool may_look_whole = states_[i] == state_t::looks_whole && promise == promise_t::nothing;
+    const demand_t demand = demands[picture.slices[0]];
+    const bool may_look_whole = states_[i] == state_t::looks_whole && demand == demand_t::nothing;
     if (!picture.is_marked && !equals && !may_look_whole) {
       findings += finding("WRONG WITHOUT A MARK", picture.slices[0], picture.PicOrderCntVal);
-    } else if (!equals && promise != promise_t::nothing) {
+    } else if (!equals && demand != demand_t::nothing) {
       findings += finding("MARKED AND WRONG", picture.slices[0], picture.PicOrderCntVal);
-    } else if (picture.is_marked && promise == promise_t::unmarked) {
+    } else if (picture.is_marked && demand == demand_t::unmarked) {
       findings += finding("MARKED, BUT RIGHT", picture.slices[0], picture.PicOrderCntVal);
     }
   }
@@ -283,24 +283,24 @@ std::string judge_t::check_order(const loss_script_t& script) const {
   return findings;
 }
 
-std::string judge_t::look_for(const std::vector<promised_t>& promised, bool output_order) const {
+std::string judge_t::look_for(const std::vector<demanded_t>& demanded, bool output_order) const {
   std::string findings;
   std::map<unsigned, const seen_picture_t*> shown;  // by their first items
   for (const seen_picture_t& picture : pictures_) {
     if (picture.is_shown && !picture.slices.empty()) shown[picture.slices[0]] = &picture;
   }
   // By the places they were shown at, the parts and places they belong to.
-  std::map<unsigned, std::tuple<unsigned, unsigned, const promised_t*>> order;
-  for (unsigned i = 0; i < promised.size(); ++i) {
-    const promised_t& each = promised[i];
+  std::map<unsigned, std::tuple<unsigned, unsigned, const demanded_t*>> order;
+  for (unsigned i = 0; i < demanded.size(); ++i) {
+    const demanded_t& each = demanded[i];
     const seen_picture_t& right = whole_.pictures[each.picture];
     const auto found = shown.find(each.item);
     const bool is_shown = found != shown.end();
-    if (is_shown && right.is_shown && each.promise != promise_t::nothing) {
+    if (is_shown && right.is_shown && each.demand != demand_t::nothing) {
       order[found->second->place] = {each.part, output_order ? right.place : i, &each};
     }
     if (is_shown) shown.erase(found);
-    if (each.promise == promise_t::nothing || is_shown == right.has_samples) continue;
+    if (each.demand == demand_t::nothing || is_shown == right.has_samples) continue;
     if (!is_shown && each.may_be_dropped) continue;
     findings +=
         finding(is_shown ? "HIDDEN, BUT SHOWN" : "MISSING", each.item, right.PicOrderCntVal);
@@ -310,10 +310,10 @@ std::string judge_t::look_for(const std::vector<promised_t>& promised, bool outp
   }
   std::pair<unsigned, unsigned> latest;
   for (const auto& [place, picture] : order) {
-    const auto& [part, own_place, promise] = picture;
+    const auto& [part, own_place, demand] = picture;
     if (std::pair(part, own_place) < latest) {
       findings +=
-          finding("OUT OF ORDER", promise->item, whole_.pictures[promise->picture].PicOrderCntVal);
+          finding("OUT OF ORDER", demand->item, whole_.pictures[demand->picture].PicOrderCntVal);
     }
     latest = {part, own_place};
   }
@@ -375,11 +375,11 @@ whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units))
 
 std::string judge(const whole_stream_t& whole, const loss_script_t& script,
                   const std::vector<item_t>& items, const seen_stream_t& seen) {
-  std::vector<promised_t> promised;
-  if (script.is_harmless) promised = promised_pictures(whole, items);
+  std::vector<demanded_t> demanded;
+  if (script.is_harmless) demanded = demanded_pictures(whole, items);
   judge_t judge(whole, items, seen.pictures);
-  std::string findings = judge.run(script, promised);
-  findings += script.is_harmless ? judge.look_for(promised, script.output_order)
+  std::string findings = judge.run(script, demanded);
+  findings += script.is_harmless ? judge.look_for(demanded, script.output_order)
                                  : judge.check_order(script);
   if (!seen.fault.empty()) findings += "  " + seen.fault + "\n";
   return findings;

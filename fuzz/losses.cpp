@@ -159,8 +159,8 @@ class player_t {
       const whole_stream_t& whole = stream(path_of(seed));
       if (whole.pictures.empty()) continue;  // refused
       if (!whole.is_sound) return "  MARKED AS A WHOLE\n";
-      const round_t round = make_round(seed);
-      std::string findings = play(round.whole, round.script, seed);
+      const round_t made = make_round(seed);
+      std::string findings = play(made.whole, made.script, seed);
       if (!findings.empty()) return findings;
     }
   }

@@ -76,8 +76,10 @@ struct input_stream_t {
 
 enum {
   KQ_STATE_STOPPED = 0x1, /* copy_bytes has stopped for a picture, an SEI message or a VPS */
-  KQ_STATE_ERROR = 0x2, /* a parameter set was refused, a NAL unit's type is unknown, or memory ran
-                           out; feeding may go on. Damaged pictures don't set it */
+  KQ_STATE_ERROR = 0x2,   /* a parameter set was refused, memory ran out, or a NAL unit's type is
+                             unknown, as with every picture of many phones' HDR videos; feeding may
+                             go on. Damaged pictures don't set it: whether a stream fails is told
+                             by its pictures and the calls of the error callback */
   KQ_STATE_PICTURE = 0x200000,         /* a picture was output: it is there until the next feed */
   KQ_STATE_PICTURE_GOOD = 0x400000,    /* and has no decoding_error (see picture_info_t) */
   KQ_STATE_PICTURE_DECODED = 0x100000, /* comes with KQ_STATE_PICTURE */
@@ -350,14 +352,20 @@ typedef struct decoder_config_t {
  *   "error_callback"                                    kq_error_callback_t
  *
  * Memory. These functions may be called on worker threads, also between the host's calls, but never
- * two at a time for one stream. Their blocks need no alignment. How much is asked for follows from
- * what a stream claims: less than a hundred bytes can ask for pictures of 32768 x 32768 samples. A
- * host that takes streams from strangers sets a limit, beyond which its "malloc" answers null; the
- * library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY), and goes on. With
- * an enabled numa_request_t the two _numa functions may be used in place of the others: they need
- * the limit, too. None of them is told which stream asks. But with KQ_THREADING_OFF only a thread
- * that is in a call on the stream calls them, so a host can count by thread. The library's own
- * functions ask the system for huge pages for pictures; the host's do well to do so.
+ * two at a time for one stream. Their blocks need no alignment. "malloc" and "free" are used only
+ * together: a host that names one of them gets the library's own for both. How much is asked for
+ * follows from what a stream claims: less than a hundred bytes can ask for pictures of 32768 x
+ * 32768 samples. A host that takes streams from strangers sets a limit, beyond which its "malloc"
+ * answers null; the library then leaves out what it has no memory for, says so (KQ_ERROR_MEMORY),
+ * and goes on. With an enabled numa_request_t the two _numa functions may be used in place of the
+ * others: they need the limit, too. None of them is told which stream asks. But with
+ * KQ_THREADING_OFF only a thread that is in a call on the stream calls them, so a host can count by
+ * thread. The library's own functions ask the system for huge pages for pictures; the host's do
+ * well to do so.
+ *
+ * Ordinary streams of 1920x1080 take up to 35 MB with KQ_THREADING_OFF, and 190 by default on eight
+ * processors; those of 10 bits 55 and 240, and those of 3840x2160 135 and 600. A limit between the
+ * two costs speed, not pictures.
  *
  * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours.
  * One call may decode every picture that its buffer holds, and 16 bytes can be a picture. So the
@@ -474,7 +482,8 @@ KQ_API uint32_t convert_image(input_stream_t* stream, image_buffer_t* destinatio
 /* ---- Parameter sets ------------------------------------------------------------------------- */
 
 /* From here on fields carry the value of the H.265 syntax element of the same name, unless their
- * comment says otherwise; without the element's _minusN suffix they carry it with N added. */
+ * comment says otherwise; without the element's _minusN suffix they carry it with N added. What a
+ * stream leaves out is mostly 0, also where H.265 infers another value. */
 
 typedef struct general_profile_t {
   uint8_t profile_space;
@@ -584,7 +593,8 @@ typedef struct vui_parameters_t {
   uint8_t video_signal_type_present_flag;
   uint8_t video_format;
   uint8_t video_full_range_flag;
-  uint8_t colour_description_present_flag;
+  uint8_t colour_description_present_flag; /* 0: the next three are 0, but mean 2, "unspecified": to
+                                              an encoder, their 0 would say RGB */
   uint8_t colour_primaries;
   uint8_t transfer_characteristics;
   uint8_t matrix_coeffs;

@@ -1,7 +1,5 @@
 #include "api/decoder.h"
 
-#include <utility>
-
 #include "api/kernels.h"
 #include "syntax/levels.h"
 

@@ -93,8 +93,8 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   // before each NAL unit, so it is null only when memory is short.
   picture_c* next_ = nullptr;
 
-  // What the decoder remembers, by how long it holds: each of these three groups is cleared as a
-  // whole.
+  // What the decoder remembers, by how long it holds. Each of these three groups is cleared as a
+  // whole; but at a stream's end, `flush` settles one by one what stays of the second.
 
   // What holds for the latest decode call.
   struct {

@@ -99,7 +99,7 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
         copy_header(header_, segments[segments.count() - 1].header);
       }
     } else if (!run_.current_is_over) {
-      if (next_) next_->sei.clear();  // what came between the slices is of this picture
+      if (next_) current_->sei.take(next_->sei);  // what came between the slices
       // Some streams have a delimiter before each slice. In others this may be the end of another
       // picture, which only an IDR picture's order count doesn't tell.
       if (!is_delimited || !is_idr(current_->nal_unit_type)) {

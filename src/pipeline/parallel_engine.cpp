@@ -183,6 +183,7 @@ mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
 // holds up all below. While the host feeds as fast as pictures are decoded, other pictures keep the
 // other workers busy, and one decodes all rows. Not so behind a seek: the first picture is urgent.
 // Nor with few rows: a picture can't begin long before its reference is done, and workers run out.
+// Nor large ones, to save memory: on eight processors 3840x2160 would take 440 MB, and takes 180.
 bool mtp::stays_in_one_piece(const picture_c& picture) const {
   constexpr unsigned kMostSamples = 2048 * 1152, kFewRows = 8;
   const sps_t& sps = *picture.sps;

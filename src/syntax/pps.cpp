@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "syntax/element_ranges.h"
 #include "syntax/parameter_set_derivation.h"
 #include "syntax/parameter_sets.h"

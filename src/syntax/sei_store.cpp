@@ -38,6 +38,16 @@ const sei_message_t& hevc_sei_messages_c::append(uint32_t payload_type, const ui
   return *new (record) sei_message_t{payload_type, payload_size, copy};
 }
 
+void hevc_sei_messages_c::take(hevc_sei_messages_c& other) {
+  const size_t end = other.used_;
+  other.clear();
+  for (size_t position = 0; position < end;) {
+    const auto& message = *reinterpret_cast<const sei_message_t*>(other.memory_.data() + position);
+    append(message.payloadType, message.payload, message.payloadSize);
+    position += sizeof(message) + message.payloadSize;
+  }
+}
+
 void hevc_sei_messages_c::move_payloads() {
   for (size_t position = 0; position < used_;) {
     auto& message = *reinterpret_cast<sei_message_t*>(memory_.data() + position);

@@ -13,6 +13,8 @@ class hevc_sei_messages_c {
   // Copies the payload. The record moves when the store grows, and goes when far too much comes
   // after it.
   const sei_message_t& append(uint32_t payload_type, const uint8_t* payload, uint32_t payload_size);
+  // Appends those of another store, which has none afterwards, even when memory runs out.
+  void take(hevc_sei_messages_c& other);
   void clear() { used_ = 0, count_ = 0; }
   bool get(sei_list_t& list) const;  // false when there is none
 

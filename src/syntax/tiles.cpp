@@ -1,7 +1,5 @@
 #include "syntax/tiles.h"
 
-#include <algorithm>
-
 namespace dec_hevc_core {
 namespace {
 

@@ -241,9 +241,8 @@ TEST(GoingBack, StartsAnewWithTheCraPicture) {
   }
 }
 
-// What a file has in its header comes before the first delimiter, and is for the first picture.
-TEST(Messages, WaitForTheNextPictureOverADelimiter) {
-  const std::string message = std::string("\x05\x10", 2) + std::string(16, 'x') + '\x80';
+// How many messages each picture has.
+std::vector<uint32_t> message_counts(const std::string& bytes) {
   StreamHost host;
   std::vector<uint32_t> counts;
   host.on_picture = [&](const picture_info_t&) {
@@ -252,14 +251,40 @@ TEST(Messages, WaitForTheNextPictureOverADelimiter) {
     counts.push_back(messages.count);
   };
   host.start();
-  const std::string bytes = test_stream("aud_vps_period");
   host.feed(bytes);
-  host.feed(join({nal_unit(kNalPrefixSei, message)}) + bytes);
   host.end();
+  return counts;
+}
+
+// What a file has in its header comes before the first delimiter, and is for the first picture.
+TEST(Messages, WaitForTheNextPictureOverADelimiter) {
+  const std::string message = std::string("\x05\x10", 2) + std::string(16, 'x') + '\x80';
+  const std::string bytes = test_stream("aud_vps_period");
+  const std::vector<uint32_t> counts =
+      message_counts(bytes + join({nal_unit(kNalPrefixSei, message)}) + bytes);
   const size_t half = counts.size() / 2;
   ASSERT_GT(half, 0u);
   EXPECT_EQ(counts[half], counts[0] + 1);
   EXPECT_EQ(counts[half + 1], counts[1]);
+}
+
+// Those between its slices are a picture's own. Those of a picture that has lost its first slice
+// are nobody's: the second stream has delimiters and one slice a picture.
+TEST(Messages, StayWithTheirPicture) {
+  const struct {
+    const char* stream;
+    size_t lost;  // the picture whose first slice is left out; 0: none
+    std::vector<uint32_t> counts;
+  } cases[] = {{"hrd_decoding_unit_sei", 0, {5, 4, 4, 4, 4}},
+               {"hrd_decoding_unit_sei", 2, {5, 4, 4, 4}},
+               {"many_sei", 2, {8, 3, 2, 2}}};
+  for (const auto& test : cases) {
+    std::vector<NalUnits> pictures = access_units(split(test_stream(test.stream)));
+    if (test.lost) std::erase_if(pictures[test.lost], std::mem_fn(&NalUnit::starts_picture));
+    std::string bytes;
+    for (const NalUnits& picture : pictures) bytes += join(picture);
+    EXPECT_EQ(message_counts(bytes), test.counts) << test.stream << ", without " << test.lost;
+  }
 }
 
 // The references of a picture that goes on behind the end may be those of another sequence.

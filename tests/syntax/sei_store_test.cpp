@@ -81,6 +81,21 @@ TEST_F(SeiStore, KeepsAllMessagesAcrossGrowth) {
   EXPECT_EQ(stored(), std::vector{messages[1]});
 }
 
+TEST_F(SeiStore, TakesThoseOfAnotherInOrder) {
+  const std::vector<message_t> messages = {
+      {1, {7}}, {5, std::vector<uint8_t>(2000, 9)}, {255, {}}, {4, {1, 2, 3}}};
+  hevc_sei_messages_c other{CExtAllacator(nullptr, -1)};
+  parse(sei_rbsp({messages[0]}));
+  for (size_t i = 1; i < messages.size(); ++i) {
+    other.append(messages[i].type, messages[i].payload.data(),
+                 static_cast<uint32_t>(messages[i].payload.size()));
+  }
+  store.take(other);
+  EXPECT_EQ(stored(), messages);
+  store.take(other);
+  EXPECT_EQ(stored(), messages);
+}
+
 TEST_F(SeiStore, MessagesEndWithTheNalUnit) {
   const struct {
     std::vector<uint8_t> rbsp;

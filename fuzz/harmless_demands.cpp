@@ -1,13 +1,13 @@
-#include "harmless_promises.h"
+#include "harmless_demands.h"
 
 #include <algorithm>
 #include <map>
 
 namespace {
 
-class promises_t {
+class demands_t {
  public:
-  promises_t(const whole_stream_t& whole, const std::vector<item_t>& items)
+  demands_t(const whole_stream_t& whole, const std::vector<item_t>& items)
       : whole_(whole), items_(items) {
     bool is_divided = true;
     for (const item_t& item : items) {
@@ -21,7 +21,7 @@ class promises_t {
     }
   }
 
-  std::vector<promised_t> run() {
+  std::vector<demanded_t> run() {
     for (unsigned i = 0; i < items_.size(); ++i) {
       const item_t& item = items_[i];
       const NalUnit& unit = whole_.units[item.unit];
@@ -29,19 +29,19 @@ class promises_t {
         jump(item.jump);
       } else if (ends_sequence(unit.type())) {
         // The references stay, but nobody can tell whether they are still meant.
-        for (auto& [picture, promise] : held_) promise = std::min(promise, promise_t::right);
+        for (auto& [picture, demand] : held_) demand = std::min(demand, demand_t::right);
         has_ended_ = true;
         ++part_;
       } else if (unit.starts_picture() && whole_.picture_of_unit[item.unit] >= 0) {
         add(i);
       }
     }
-    return std::move(promised_);
+    return std::move(demanded_);
   }
 
  private:
   void drop_waiting() {
-    for (size_t i = come_; i < promised_.size(); ++i) promised_[i].may_be_dropped = true;
+    for (size_t i = come_; i < demanded_.size(); ++i) demanded_[i].may_be_dropped = true;
   }
 
   void jump(jump_t jump) {
@@ -49,7 +49,7 @@ class promises_t {
     if (jump == jump_t::end) {
       // With an IRAP picture another stream may begin.
       has_ended_ = true;
-      come_ = promised_.size();
+      come_ = demanded_.size();
       return;
     }
     drop_waiting();
@@ -74,19 +74,19 @@ class promises_t {
     has_ended_ = false;
     latest_ = picture;
 
-    promise_t promise = promise_t::unmarked;
+    demand_t demand = demand_t::unmarked;
     for (const int reference : whole_.references[picture]) {
       const auto found = held_.find(reference);
-      promise = std::min(promise, found == held_.end() ? promise_t::nothing : found->second);
+      demand = std::min(demand, found == held_.end() ? demand_t::nothing : found->second);
     }
     const bool was_skipped = slice.is_rasl() && !whole_.pictures[picture].has_samples;
-    if (was_skipped || !is_clear(item)) promise = promise_t::nothing;
+    if (was_skipped || !is_clear(item)) demand = demand_t::nothing;
     const std::vector<int>& kept = whole_.kept[picture];
     std::erase_if(held_, [&](const auto& held) {
       return std::find(kept.begin(), kept.end(), held.first) == kept.end();
     });
-    held_[picture] = promise;
-    promised_.push_back({item, picture, promise, part_, false});
+    held_[picture] = demand;
+    demanded_.push_back({item, picture, demand, part_, false});
   }
 
   // Whether all of the picture comes. The first of several slices may come again: then it gives a
@@ -105,8 +105,8 @@ class promises_t {
 
   const whole_stream_t& whole_;
   const std::vector<item_t>& items_;
-  std::vector<promised_t> promised_;
-  std::map<int, promise_t> held_;  // the pictures that may be referred to
+  std::vector<demanded_t> demanded_;
+  std::map<int, demand_t> held_;  // the pictures that may be referred to
   int latest_ = -1;
   unsigned part_ = 0;
   bool has_ended_ = false;
@@ -116,7 +116,7 @@ class promises_t {
 
 }  // namespace
 
-std::vector<promised_t> promised_pictures(const whole_stream_t& whole,
+std::vector<demanded_t> demanded_pictures(const whole_stream_t& whole,
                                           const std::vector<item_t>& items) {
-  return promises_t(whole, items).run();
+  return demands_t(whole, items).run();
 }

@@ -4,19 +4,19 @@
 
 #include "loss_judge.h"
 
-enum class promise_t : uint8_t {
+enum class demand_t : uint8_t {
   nothing,   // it may be skipped or marked
   right,     // it comes, but may have a mark
   unmarked,  // it comes without
 };
 
-struct promised_t {
+struct demanded_t {
   unsigned item;  // its first slice
   int picture;    // which it is in the whole stream
-  promise_t promise;
+  demand_t demand;
   unsigned part;  // all pictures of earlier parts come first
   bool may_be_dropped;
 };
 
-std::vector<promised_t> promised_pictures(const whole_stream_t& whole,
+std::vector<demanded_t> demanded_pictures(const whole_stream_t& whole,
                                           const std::vector<item_t>& items);
