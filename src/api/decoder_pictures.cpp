@@ -242,8 +242,8 @@ void decoder_c::add_segment(const bit_reader_t& reader) {
   current_->info.slice_segment[current_->info.num_slice_segments++] = &segment->header;
 }
 
-// Settles what happens to the current picture, and which pictures leave the buffer after it, now
-// that its successor is known.
+// Settles what happens to the current picture, now that its successor is known. That one's state
+// isn't yet: so start_picture settles whether it drops or outputs what still waits.
 void decoder_c::settle_picture(const picture_c* successor) {
   picture_c& picture = *current_;
   ++run_.skip_counter;

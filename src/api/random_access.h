@@ -25,8 +25,8 @@ class random_access_t {
   bool is_of_another_sequence(const picture_c& picture, bool is_repeated) const;
 
   // Call it for each picture as it starts, once its predecessor is settled. Sets the picture's
-  // `refreshed_at`. True when pictures that weren't decoded must no longer keep others from being
-  // decoded.
+  // `refreshed_at`, and lets out the pictures before it where skipping ends. True when pictures
+  // that weren't decoded must no longer keep others from being decoded.
   bool start_picture(picture_c& picture);
 
   // The functions below are about the latest picture that started.

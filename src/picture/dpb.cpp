@@ -148,8 +148,8 @@ void dpb_c::apply_rps(picture_c& current, const slice_segment_header_t& header) 
       lost_at = when_lost(target, newly_lost_at);
       missing[missing_count++] = {candidate.PicOrderCntVal, lost_at};
     }
-    if (rps.used_by_curr_pic[i]) candidates_.lost_at = std::max(candidates_.lost_at, lost_at);
     if (!rps.used_by_curr_pic[i]) continue;
+    candidates_.lost_at = std::max(candidates_.lost_at, lost_at);
     if (is_long_term) {
       long_term[num_long_term++] = candidate;
     } else if (rps.DeltaPoc[i] < 0) {

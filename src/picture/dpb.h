@@ -66,8 +66,8 @@ class dpb_c {
     return references_.size() ? references_[references_.size() - 1] : nullptr;
   }
 
-  // Fills the lists of a segment of the current picture. When references are missing, the result
-  // says where the latest of them was lost; else it is kNoDamage.
+  // Fills the lists of a segment of the current picture. When references are missing, or older than
+  // the sequence, the result says where the latest of them was lost; else it is kNoDamage.
   int64_t build_ref_pic_lists(Segment& segment) const;
 
   // The next picture to leave, whose reference passes to the caller; null when there is none.

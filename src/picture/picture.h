@@ -76,12 +76,12 @@ enum picture_state : uint32_t {
   kPictureNotDecoded = 0x4,
   kPictureNotOutput = 0x8,
   kPictureError = 0x10,
-  kPictureStartsSequence = 0x100,   // comes with one of the next two
-  kPictureNoOutputOfPrior = 0x200,  // earlier pictures that still wait for output are dropped
-  kPictureOutputsPrior = 0x400,     // earlier pictures that still wait for output go out first
-  kPictureDataDamaged = 0x800,      // comes with kPictureError: slice data is damaged or missing
-  kPictureOutOfMemory = 0x1000,     // comes with kPictureError: an engine lacked memory
-  kPictureLacksReferences = 0x2000,
+  kPictureStartsSequence = 0x100,    // comes with one of the next two
+  kPictureNoOutputOfPrior = 0x200,   // earlier pictures that still wait for output are dropped
+  kPictureOutputsPrior = 0x400,      // earlier pictures that still wait for output go out first
+  kPictureDataDamaged = 0x800,       // comes with kPictureError: slice data is damaged or missing
+  kPictureOutOfMemory = 0x1000,      // comes with kPictureError: an engine lacked memory
+  kPictureLacksReferences = 0x2000,  // some are missing, or older than the sequence
   kPictureDropped = 0x4000,  // the host has sought, reset or closed: nobody looks at it any more
 };
 
