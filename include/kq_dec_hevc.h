@@ -261,9 +261,9 @@ enum {
  * and chroma may differ (BitDepthY and BitDepthC of the SPS).
  *
  * A record that was filled so, and is passed again unchanged, asks for the planes of the next
- * picture; up to 32 records may take turns at that. It holds for one stream object: another one
- * takes the record for a place to convert into, and would write into the first one's pictures, or
- * into freed memory. So set fourcc to 0 there, best before each call.
+ * picture. But the stream object remembers only its latest answers: a record that wasn't used for
+ * long, or that another stream object has filled, is taken for a place to convert into, and that
+ * may be another picture by now, or freed memory. So set fourcc to 0 there, best before each call.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
  * docs/formats.md, and the planes and strides that the format has, in memory of its own: the
