@@ -379,10 +379,10 @@ typedef struct decoder_config_t {
  * alone: err_printf and the memory functions must not call the library.
  *
  * Threads. pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker
- * thread, while another thread is in a call on the stream. They should return soon, or a processor
- * may stay idle. From there only the stream's reset slot and CTRL_DISCARD may be used. A copy_bytes
- * that is under way carries them out when it is done; otherwise the next one does before it takes a
- * byte, and user data queued until then go too. The feeding thread closes. */
+ * thread, while another thread is in a call on the stream. They should return soon: meanwhile the
+ * stream has a worker less. From there only the stream's reset slot and CTRL_DISCARD may be used. A
+ * copy_bytes that is under way carries them out when it is done; otherwise the next one does before
+ * it takes a byte, and user data queued until then go too. The feeding thread closes. */
 typedef void* (*kq_resource_function_t)(const char* name);
 typedef uint8_t (*kq_callback_t)(const void* record, void* context);
 typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);

@@ -19,6 +19,10 @@ constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 // are about to finish theirs.
 constexpr std::chrono::microseconds kWaitForPlainWork(100);
 
+// From when on a call to the host is worth another worker, which has to be woken and to fall asleep
+// again.
+constexpr std::chrono::microseconds kLongCall(100);
+
 // Threads that are created meanwhile leave the process's signals to the host's own, which may count
 // on blocking them. They keep those of their own faults, and those by which profilers look at them.
 class signals_left_to_host {
@@ -137,6 +141,20 @@ TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
 void TaskQueue::count_worker(int change) {
   const std::lock_guard guard(lock_);
   share_.count(change);
+}
+
+// What the last call took tells how long this one may take: most return at once.
+void TaskQueue::lend_worker() {
+  std::unique_lock guard = take_lock();
+  share_.count(-1);
+  lent_since_ = std::chrono::steady_clock::now();
+  if (lends_for_long_ && wakes_later_ && ready_ > 0) announce(guard, 1);
+}
+
+void TaskQueue::take_worker_back() {
+  const std::unique_lock guard = take_lock();
+  share_.count(1);
+  lends_for_long_ = std::chrono::steady_clock::now() - lent_since_ >= kLongCall;
 }
 
 void TaskQueue::stop() {
