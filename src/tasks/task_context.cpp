@@ -89,6 +89,20 @@ constexpr size_t kStackSize = 256 * 1024;
 
 size_t page_size() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
 
+// Valgrind takes a switch to a stack nearby for a call, unless it knows that stack. It recognises
+// these instructions; on a processor they do nothing.
+enum valgrind_request_t : uint64_t { kRegisterStack = 0x1501, kDeregisterStack = 0x1502 };
+uint64_t ask_valgrind(valgrind_request_t request, uint64_t first, uint64_t second = 0) {
+  const uint64_t record[6] = {request, first, second};
+  uint64_t answer = 0;
+  asm volatile(
+      "rolq $3, %%rdi; rolq $13, %%rdi; rolq $61, %%rdi; rolq $51, %%rdi; xchgq %%rbx, %%rbx"
+      : "+d"(answer)
+      : "a"(record)
+      : "cc", "memory");
+  return answer;
+}
+
 }  // namespace
 
 task_context::task_context() {
@@ -119,6 +133,8 @@ task_context::task_context() {
   *--top = reinterpret_cast<void*>(uint64_t{mxcsr} | uint64_t{x87} << 32);
   coroutine_context_ = top;
 
+  const auto stack = reinterpret_cast<uint64_t>(mapping) + guard;
+  sanitizer_.valgrind_stack = ask_valgrind(kRegisterStack, stack, stack + kStackSize - 1);
 #ifdef KQ_TSAN
   sanitizer_.fiber = __tsan_create_fiber(0);
 #endif
@@ -128,6 +144,7 @@ task_context::~task_context() {
 #ifdef KQ_TSAN
   __tsan_destroy_fiber(sanitizer_.fiber);
 #endif
+  ask_valgrind(kDeregisterStack, sanitizer_.valgrind_stack);
   munmap(coroutine_stack_, page_size() + kStackSize);
 }
 
