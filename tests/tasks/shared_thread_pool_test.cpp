@@ -10,6 +10,8 @@
 #include <memory>
 #include <vector>
 
+#include "support/stream_host.h"
+
 namespace dec_hevc_core {
 namespace {
 
@@ -164,6 +166,25 @@ TEST(SharedThreadPool, AnotherWorkerTakesThePlaceOfOneThatWaitsInTheHostsHands) 
     while (!tasks[0].done || !tasks[1].done) std::this_thread::yield();
   }
   for (processor_share& other : others) other.count(-1);
+}
+
+TEST(SharedThreadPool, AWorkerInAPicturesCallbackCountsAsAsleep) {
+  static std::atomic<unsigned> calls, counted;
+  const auto functions = [](const char* name) {
+    const kq_callback_t callback = [](const void*, void*) {
+      ++calls;
+      counted += processor_share(0).is_crowded();
+      return uint8_t{1};
+    };
+    return name == std::string_view("pic_decoded_callback") ? reinterpret_cast<void*>(callback)
+                                                            : StreamHost::resources(name);
+  };
+  StreamHost host({1, 1}, functions);
+  host.start();
+  host.feed(test_stream("base_medium"));
+  host.end();
+  EXPECT_EQ(calls, 16u);
+  EXPECT_EQ(counted, 0u);
 }
 
 // A host may block a signal on its only thread, to wait for it or to be left alone.
