@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <ctime>
 #include <exception>
 
 #include "platform/assert.h"
@@ -19,9 +20,16 @@ constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 // are about to finish theirs.
 constexpr std::chrono::microseconds kWaitForPlainWork(100);
 
-// From when on a call to the host is worth another worker, which has to be woken and to fall asleep
-// again.
-constexpr std::chrono::microseconds kLongCall(100);
+// How long a worker has to wait in the host's hands for another one to be worth waking.
+constexpr std::chrono::microseconds kWaitInHost(100);
+
+// How long the thread has been without a processor. Only differences mean something.
+std::chrono::nanoseconds time_asleep() {
+  timespec awake;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &awake);
+  return std::chrono::steady_clock::now().time_since_epoch() - std::chrono::seconds(awake.tv_sec) -
+         std::chrono::nanoseconds(awake.tv_nsec);
+}
 
 // Threads that are created meanwhile leave the process's signals to the host's own, which may count
 // on blocking them. They keep those of their own faults, and those by which profilers look at them.
@@ -143,18 +151,18 @@ void TaskQueue::count_worker(int change) {
   share_.count(change);
 }
 
-// What the last call took tells how long this one may take: most return at once.
+// Most hosts return at once, or have work for the processor: another worker is woken only if the
+// last call had to wait.
 void TaskQueue::lend_worker() {
+  asleep_before_call_ = time_asleep();
   std::unique_lock guard = take_lock();
   share_.count(-1);
-  lent_since_ = std::chrono::steady_clock::now();
-  if (lends_for_long_ && wakes_later_ && ready_ > 0) announce(guard, 1);
+  if (host_waits_ && wakes_later_ && ready_ > 0) announce(guard, 1);
 }
 
 void TaskQueue::take_worker_back() {
-  const std::unique_lock guard = take_lock();
-  share_.count(1);
-  lends_for_long_ = std::chrono::steady_clock::now() - lent_since_ >= kLongCall;
+  host_waits_ = time_asleep() - asleep_before_call_ >= kWaitInHost;
+  count_worker(1);
 }
 
 void TaskQueue::stop() {

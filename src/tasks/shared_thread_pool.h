@@ -79,8 +79,10 @@ class TaskQueue {
   std::atomic<bool> work_is_near_{false};
   bool wakes_later_ = false;  // tasks wait while workers sleep, for lack of processors
   bool stopped_ = false;
-  bool lends_for_long_ = false;  // the last time, it did
-  std::chrono::steady_clock::time_point lent_since_;
+
+  // For the worker that is in the host's hands.
+  bool host_waits_ = false;  // it did the last time
+  std::chrono::nanoseconds asleep_before_call_{};
 };
 
 class SharedThreadPool {
