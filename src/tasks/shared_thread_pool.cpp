@@ -1,10 +1,10 @@
 #include "tasks/shared_thread_pool.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <csignal>
-#include <ctime>
 #include <exception>
 
 #include "platform/assert.h"
@@ -20,15 +20,14 @@ constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 // are about to finish theirs.
 constexpr std::chrono::microseconds kWaitForPlainWork(100);
 
-// How long a worker has to wait in the host's hands for another one to be worth waking.
-constexpr std::chrono::microseconds kWaitInHost(100);
+// From when on a call to the host is long enough for another worker to be woken meanwhile.
+constexpr std::chrono::microseconds kLongCall(100);
 
-// How long the thread has been without a processor. Only differences mean something.
-std::chrono::nanoseconds time_asleep() {
-  timespec awake;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &awake);
-  return std::chrono::steady_clock::now().time_since_epoch() - std::chrono::seconds(awake.tv_sec) -
-         std::chrono::nanoseconds(awake.tv_nsec);
+// How often the thread has fallen asleep. Losing its processor to others doesn't count.
+long times_asleep() {
+  rusage usage;
+  getrusage(RUSAGE_THREAD, &usage);
+  return usage.ru_nvcsw;
 }
 
 // Threads that are created meanwhile leave the process's signals to the host's own, which may count
@@ -151,18 +150,22 @@ void TaskQueue::count_worker(int change) {
   share_.count(change);
 }
 
-// Most hosts return at once, or have work for the processor: another worker is woken only if the
-// last call had to wait.
+// Most hosts return at once, and then even times_asleep would cost too much. Others need the
+// processor for work of their own.
 void TaskQueue::lend_worker() {
-  asleep_before_call_ = time_asleep();
+  call_began_ = std::chrono::steady_clock::now();
+  if (host_is_slow_) asleep_before_call_ = times_asleep();
+  if (!host_waits_) return;
   std::unique_lock guard = take_lock();
   share_.count(-1);
-  if (host_waits_ && wakes_later_ && ready_ > 0) announce(guard, 1);
+  if (wakes_later_ && ready_ > 0) announce(guard, 1);
 }
 
 void TaskQueue::take_worker_back() {
-  host_waits_ = time_asleep() - asleep_before_call_ >= kWaitInHost;
-  count_worker(1);
+  if (host_waits_) count_worker(1);
+  const bool is_slow = std::chrono::steady_clock::now() - call_began_ >= kLongCall;
+  host_waits_ = is_slow && host_is_slow_ && times_asleep() != asleep_before_call_;
+  host_is_slow_ = is_slow;
 }
 
 void TaskQueue::stop() {

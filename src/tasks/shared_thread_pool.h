@@ -43,8 +43,8 @@ class TaskQueue {
   work_t pop(bool after_plain_work);  // waits
   void stop();
   void count_worker(int change);  // for each that starts (1) or ends (-1)
-  // For a worker that calls the host, where it may have to wait: it leaves its processor to others
-  // until it is taken back. One at a time.
+  // For a worker that calls the host, one at a time. If the host let the last ones wait, this one
+  // leaves its processor to others until it is taken back.
   void lend_worker();
   void take_worker_back();
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
@@ -80,9 +80,11 @@ class TaskQueue {
   bool wakes_later_ = false;  // tasks wait while workers sleep, for lack of processors
   bool stopped_ = false;
 
-  // For the worker that is in the host's hands.
-  bool host_waits_ = false;  // it did the last time
-  std::chrono::nanoseconds asleep_before_call_{};
+  // About the latest call to the host.
+  bool host_is_slow_ = false;
+  bool host_waits_ = false;  // the worker fell asleep in it
+  std::chrono::steady_clock::time_point call_began_;
+  long asleep_before_call_ = 0;
 };
 
 class SharedThreadPool {

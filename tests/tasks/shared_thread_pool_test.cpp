@@ -158,9 +158,11 @@ TEST(SharedThreadPool, AnotherWorkerTakesThePlaceOfOneThatWaitsInTheHostsHands) 
   const auto argument = reinterpret_cast<uint64_t>(&scene);
   for (int round = 0; round < 50 && !HasFailure(); ++round) {
     scene.met = 0;
-    pool_task_t before = {takes_long, argument};
-    scene.pool.submit(before);
-    while (!before.done) std::this_thread::yield();
+    for (int call = 0; call < 2; ++call) {
+      pool_task_t before = {takes_long, argument};
+      scene.pool.submit(before);
+      while (!before.done) std::this_thread::yield();
+    }
     pool_task_t tasks[] = {{waits_for_the_other, argument}, {waits_for_the_other, argument}};
     scene.pool.submit(std::array{&tasks[0], &tasks[1]});
     while (!tasks[0].done || !tasks[1].done) std::this_thread::yield();
@@ -168,12 +170,13 @@ TEST(SharedThreadPool, AnotherWorkerTakesThePlaceOfOneThatWaitsInTheHostsHands) 
   for (processor_share& other : others) other.count(-1);
 }
 
-TEST(SharedThreadPool, AWorkerInAPicturesCallbackCountsAsAsleep) {
+TEST(SharedThreadPool, AWorkerDoesntCountInACallbackThatWaits) {
   static std::atomic<unsigned> calls, counted;
   const auto functions = [](const char* name) {
     const kq_callback_t callback = [](const void*, void*) {
       ++calls;
       counted += processor_share(0).is_crowded();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return uint8_t{1};
     };
     return name == std::string_view("pic_decoded_callback") ? reinterpret_cast<void*>(callback)
@@ -184,7 +187,7 @@ TEST(SharedThreadPool, AWorkerInAPicturesCallbackCountsAsAsleep) {
   host.feed(test_stream("base_medium"));
   host.end();
   EXPECT_EQ(calls, 16u);
-  EXPECT_EQ(counted, 0u);
+  EXPECT_EQ(counted, 2u);  // until it is known that the host waits
 }
 
 // A host may block a signal on its only thread, to wait for it or to be left alone.
