@@ -263,9 +263,9 @@ enum {
  * and chroma may differ (BitDepthY and BitDepthC of the SPS).
  *
  * A record that was filled so, and is passed again unchanged, asks for the planes of the next
- * picture; up to 32 records may take turns at that. It holds for one stream object: another one
- * takes the record for a place to convert into, and would write into the first one's pictures, or
- * into freed memory. So set fourcc to 0 there, best before each call.
+ * picture. But the stream object remembers only its latest answers: a record that wasn't used for
+ * long, or that another stream object has filled, is taken for a place to convert into, and that
+ * may be another picture by now, or freed memory. So set fourcc to 0 there, best before each call.
  *
  * To have the picture converted, and scaled to any size, the host sets width, height, a fourcc of
  * docs/formats.md, and the planes and strides that the format has, in memory of its own: the
@@ -387,10 +387,10 @@ typedef struct decoder_config_t {
  * alone: err_printf and the memory functions must not call the library.
  *
  * Threads. pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker
- * thread, while another thread is in a call on the stream. They should return soon, or a processor
- * may stay idle. From there only the stream's reset slot and CTRL_DISCARD may be used. A copy_bytes
- * that is under way carries them out when it is done; otherwise the next one does before it takes a
- * byte, and user data queued until then go too. The feeding thread closes. */
+ * thread, while another thread is in a call on the stream. They should return soon: meanwhile the
+ * stream has a worker less. From there only the stream's reset slot and CTRL_DISCARD may be used. A
+ * copy_bytes that is under way carries them out when it is done; otherwise the next one does before
+ * it takes a byte, and user data queued until then go too. The feeding thread closes. */
 typedef void* (*kq_resource_function_t)(const char* name);
 typedef uint8_t (*kq_callback_t)(const void* record, void* context);
 typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);

@@ -73,6 +73,10 @@ bool has_same_planes(const image_buffer_t& a, const image_buffer_t& b) {
   return std::ranges::equal(a.plane, b.plane) && std::ranges::equal(a.stride, b.stride);
 }
 
+bool is_same_answer(const image_buffer_t& a, const image_buffer_t& b) {
+  return a.fourcc == b.fourcc && has_same_planes(a, b);
+}
+
 unsigned first_slice_type(const picture_info_t& picture) {
   const slice_segment_header_t* const first = picture.slice_segment[0];
   return std::min<unsigned>(first ? first->slice_type : KQ_SLICE_I - picture.picture_type,
@@ -120,13 +124,18 @@ conv_result picture_converter::convert(const image_buffer_t& image, const pictur
 
 bool picture_converter::asks_for_planes(const image_buffer_t& image) const {
   return image.fourcc == 0 || std::ranges::any_of(lent_, [&](const image_buffer_t& lent) {
-           return lent.fourcc == image.fourcc && has_same_planes(lent, image);
+           return is_same_answer(lent, image);
          });
 }
 
 bool picture_converter::lend(const picture_info_t& picture, image_buffer_t& image) {
   if (!lend_planes(picture, image)) return false;
-  lent_[lent_count_++ % lent_.size()] = image;
+  // Pictures take turns with their planes: an answer that was given before leaves its place.
+  const auto place = std::find_if(lent_.begin(), lent_.end() - 1, [&](const image_buffer_t& lent) {
+    return is_same_answer(lent, image);
+  });
+  std::move_backward(lent_.begin(), place, place + 1);
+  lent_.front() = image;
   return true;
 }
 

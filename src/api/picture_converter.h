@@ -35,9 +35,9 @@ class picture_converter {
  private:
   image_converter_t converter_;
   conv_overlay_t overlay_;
-  // The latest answers. Their planes may have gone since, and be anybody's memory.
-  std::array<image_buffer_t, 32> lent_{};
-  unsigned lent_count_ = 0;
+  // The latest answers, each once, from the last one on. Their planes may have gone since, and be
+  // anybody's memory.
+  std::array<image_buffer_t, 256> lent_{};
 };
 
 }  // namespace dec_hevc_core

@@ -36,13 +36,14 @@ class task_context {
   SwitchingTask* task_ = nullptr;
   bool finished_ = false;
 
-  // Sanitizers have to know which stack is in use.
+  // Sanitizers and valgrind have to know which stack is in use.
   struct {
     void* fake_stack = nullptr;
     const void* worker_stack = nullptr;
     size_t worker_stack_size = 0;
     void* fiber = nullptr;
     void* worker_fiber = nullptr;
+    uint64_t valgrind_stack = 0;
   } sanitizer_;
 };
 

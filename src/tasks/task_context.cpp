@@ -5,13 +5,6 @@
 
 #include "tasks/switching_task.h"
 
-#if defined(__SANITIZE_ADDRESS__)
-#define KQ_ASAN 1
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-#define KQ_ASAN 1
-#endif
-#endif
 #if defined(__SANITIZE_THREAD__)
 #define KQ_TSAN 1
 #elif defined(__has_feature)
@@ -19,12 +12,18 @@
 #define KQ_TSAN 1
 #endif
 #endif
-#ifdef KQ_ASAN
-#include <sanitizer/common_interface_defs.h>
-#endif
 #ifdef KQ_TSAN
 #include <sanitizer/tsan_interface.h>
 #endif
+
+// AddressSanitizer's, and null without it. It has to know which stack is in use, even if only the
+// host is built with it.
+extern "C" {
+[[gnu::weak]] void __sanitizer_start_switch_fiber(void** fake_stack, const void* stack,
+                                                  size_t size);
+[[gnu::weak]] void __sanitizer_finish_switch_fiber(void* fake_stack, const void** stack_before,
+                                                   size_t* size_before);
+}
 
 // A shadow stack would take the switch for an attack. The build compiles this file without the
 // claim to support one, and the linker then takes it from the whole library.
@@ -90,6 +89,20 @@ constexpr size_t kStackSize = 256 * 1024;
 
 size_t page_size() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
 
+// Valgrind takes a switch to a stack nearby for a call, unless it knows that stack. It recognises
+// these instructions; on a processor they do nothing.
+enum valgrind_request_t : uint64_t { kRegisterStack = 0x1501, kDeregisterStack = 0x1502 };
+uint64_t ask_valgrind(valgrind_request_t request, uint64_t first, uint64_t second = 0) {
+  const uint64_t record[6] = {request, first, second};
+  uint64_t answer = 0;
+  asm volatile(
+      "rolq $3, %%rdi; rolq $13, %%rdi; rolq $61, %%rdi; rolq $51, %%rdi; xchgq %%rbx, %%rbx"
+      : "+d"(answer)
+      : "a"(record)
+      : "cc", "memory");
+  return answer;
+}
+
 }  // namespace
 
 task_context::task_context() {
@@ -120,6 +133,8 @@ task_context::task_context() {
   *--top = reinterpret_cast<void*>(uint64_t{mxcsr} | uint64_t{x87} << 32);
   coroutine_context_ = top;
 
+  const auto stack = reinterpret_cast<uint64_t>(mapping) + guard;
+  sanitizer_.valgrind_stack = ask_valgrind(kRegisterStack, stack, stack + kStackSize - 1);
 #ifdef KQ_TSAN
   sanitizer_.fiber = __tsan_create_fiber(0);
 #endif
@@ -129,46 +144,48 @@ task_context::~task_context() {
 #ifdef KQ_TSAN
   __tsan_destroy_fiber(sanitizer_.fiber);
 #endif
+  ask_valgrind(kDeregisterStack, sanitizer_.valgrind_stack);
   munmap(coroutine_stack_, page_size() + kStackSize);
 }
 
 bool task_context::enter(SwitchingTask& task) {
   task_ = &task;
-#ifdef KQ_ASAN
   void* fake_stack = nullptr;
-  __sanitizer_start_switch_fiber(&fake_stack, static_cast<uint8_t*>(coroutine_stack_) + page_size(),
-                                 kStackSize);
-#endif
+  if (__sanitizer_start_switch_fiber) {
+    __sanitizer_start_switch_fiber(
+        &fake_stack, static_cast<uint8_t*>(coroutine_stack_) + page_size(), kStackSize);
+  }
 #ifdef KQ_TSAN
   sanitizer_.worker_fiber = __tsan_get_current_fiber();
   __tsan_switch_to_fiber(sanitizer_.fiber, 0);
 #endif
   coroutine_switch(&worker_context_, coroutine_context_);
-#ifdef KQ_ASAN
-  __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
-#endif
+  if (__sanitizer_finish_switch_fiber) {
+    __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
+  }
   return finished_;
 }
 
 void task_context::leave() {
-#ifdef KQ_ASAN
-  __sanitizer_start_switch_fiber(&sanitizer_.fake_stack, sanitizer_.worker_stack,
-                                 sanitizer_.worker_stack_size);
-#endif
+  if (__sanitizer_start_switch_fiber) {
+    __sanitizer_start_switch_fiber(&sanitizer_.fake_stack, sanitizer_.worker_stack,
+                                   sanitizer_.worker_stack_size);
+  }
 #ifdef KQ_TSAN
   __tsan_switch_to_fiber(sanitizer_.worker_fiber, 0);
 #endif
   coroutine_switch(&coroutine_context_, worker_context_);
-#ifdef KQ_ASAN
-  __sanitizer_finish_switch_fiber(sanitizer_.fake_stack, &sanitizer_.worker_stack,
-                                  &sanitizer_.worker_stack_size);
-#endif
+  if (__sanitizer_finish_switch_fiber) {
+    __sanitizer_finish_switch_fiber(sanitizer_.fake_stack, &sanitizer_.worker_stack,
+                                    &sanitizer_.worker_stack_size);
+  }
 }
 
 void task_context::task_coroutine_main() {
-#ifdef KQ_ASAN
-  __sanitizer_finish_switch_fiber(nullptr, &sanitizer_.worker_stack, &sanitizer_.worker_stack_size);
-#endif
+  if (__sanitizer_finish_switch_fiber) {
+    __sanitizer_finish_switch_fiber(nullptr, &sanitizer_.worker_stack,
+                                    &sanitizer_.worker_stack_size);
+  }
   for (;;) {
     finished_ = false;
     task_->run();

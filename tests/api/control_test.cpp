@@ -494,6 +494,21 @@ TEST_F(StreamObject, QueriesAreAboutTheHeldPictureOrElseWhatWasSeenLast) {
   }
 }
 
+TEST_F(StreamObject, ARecordThatIsSeldomUsedStillAsksForPlanes) {
+  open();
+  control(CTRL_START_DECODING);
+  feed("o");
+  image_buffer_t seldom = {}, often = {};
+  control(CTRL_GET_PICTURE, 0, &seldom, sizeof seldom);
+  for (unsigned i = 0; i < 500; ++i) {  // the planes of 50 pictures that take turns
+    decoder->picture.info.plane[0] = decoder->samples + 1 + i % 50;
+    control(CTRL_GET_PICTURE, 0, &often, sizeof often);
+    ASSERT_EQ(often.plane[0], decoder->picture.info.plane[0]);
+  }
+  control(CTRL_GET_PICTURE, 0, &seldom, sizeof seldom);
+  EXPECT_EQ(seldom.plane[0], often.plane[0]);
+}
+
 TEST_F(StreamObject, SeiMessages) {
   open();
   sei_message_t message;
