@@ -1,7 +1,6 @@
 #include "tasks/shared_thread_pool.h"
 
 #include <pthread.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <csignal>
@@ -19,16 +18,6 @@ constexpr std::chrono::microseconds kShortWait(20), kLongWait(500);
 // How long a thread stays awake for others' plain work. It is shared out in equal parts, so they
 // are about to finish theirs.
 constexpr std::chrono::microseconds kWaitForPlainWork(100);
-
-// From when on a call to the host is long enough for another worker to be woken meanwhile.
-constexpr std::chrono::microseconds kLongCall(100);
-
-// How often the thread has fallen asleep. Losing its processor to others doesn't count.
-long times_asleep() {
-  rusage usage;
-  getrusage(RUSAGE_THREAD, &usage);
-  return usage.ru_nvcsw;
-}
 
 // Threads that are created meanwhile leave the process's signals to the host's own, which may count
 // on blocking them. They keep those of their own faults, and those by which profilers look at them.
@@ -148,24 +137,6 @@ TaskQueue::work_t TaskQueue::pop(bool after_plain_work) {
 void TaskQueue::count_worker(int change) {
   const std::lock_guard guard(lock_);
   share_.count(change);
-}
-
-// Most hosts return at once, and then even times_asleep would cost too much. Others need the
-// processor for work of their own.
-void TaskQueue::lend_worker() {
-  call_began_ = std::chrono::steady_clock::now();
-  if (host_is_slow_) asleep_before_call_ = times_asleep();
-  if (!host_waits_) return;
-  std::unique_lock guard = take_lock();
-  share_.count(-1);
-  if (wakes_later_ && ready_ > 0) announce(guard, 1);
-}
-
-void TaskQueue::take_worker_back() {
-  if (host_waits_) count_worker(1);
-  const bool is_slow = std::chrono::steady_clock::now() - call_began_ >= kLongCall;
-  host_waits_ = is_slow && host_is_slow_ && times_asleep() != asleep_before_call_;
-  host_is_slow_ = is_slow;
 }
 
 void TaskQueue::stop() {

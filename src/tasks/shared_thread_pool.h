@@ -42,11 +42,8 @@ class TaskQueue {
   bool take_back(pool_task_t& task);  // false when a worker has it
   work_t pop(bool after_plain_work);  // waits
   void stop();
-  void count_worker(int change);  // for each that starts (1) or ends (-1)
-  // For a worker that calls the host, one at a time. If the host let the last ones wait, this one
-  // leaves its processor to others until it is taken back.
-  void lend_worker();
-  void take_worker_back();
+  // For each worker that starts or comes back from the host (1), and that ends or goes there (-1).
+  void count_worker(int change);
   bool has_work() const { return ready_.load(std::memory_order_relaxed) != 0; }
   // Whether a worker is awake that finds no task.
   bool lacks_work() const { return !has_work() && spinning_.load(std::memory_order_relaxed) != 0; }
@@ -79,12 +76,6 @@ class TaskQueue {
   std::atomic<bool> work_is_near_{false};
   bool wakes_later_ = false;  // tasks wait while workers sleep, for lack of processors
   bool stopped_ = false;
-
-  // About the latest call to the host.
-  bool host_is_slow_ = false;
-  bool host_waits_ = false;  // the worker fell asleep in it
-  std::chrono::steady_clock::time_point call_began_;
-  long asleep_before_call_ = 0;
 };
 
 class SharedThreadPool {

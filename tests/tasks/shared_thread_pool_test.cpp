@@ -131,52 +131,12 @@ TEST(SharedThreadPool, WakesAllWorkersOnceThereAreProcessorsForThem) {
   for (std::thread& worker : workers) worker.join();
 }
 
-// Other streams leave the pool a single processor.
-TEST(SharedThreadPool, AnotherWorkerTakesThePlaceOfOneThatWaitsInTheHostsHands) {
-  const unsigned processors = logical_processor_count();
-  std::vector<processor_share> others(processors, processor_share(processors));
-  for (processor_share& other : others) other.count(1);
-  struct scene_t {
-    SharedThreadPool pool{allocator, 2};
-    std::atomic<unsigned> met{0};
-  } scene;
-  const auto takes_long = [](uint64_t argument) {
-    auto& scene = *reinterpret_cast<scene_t*>(argument);
-    scene.pool.task_queue().lend_worker();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    scene.pool.task_queue().take_worker_back();
-  };
-  const auto waits_for_the_other = [](uint64_t argument) {
-    auto& scene = *reinterpret_cast<scene_t*>(argument);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-    const bool is_first = ++scene.met == 1;
-    if (is_first) scene.pool.task_queue().lend_worker();
-    while (scene.met < 2 && std::chrono::steady_clock::now() < end) std::this_thread::yield();
-    if (is_first) scene.pool.task_queue().take_worker_back();
-    EXPECT_EQ(scene.met, 2u);
-  };
-  const auto argument = reinterpret_cast<uint64_t>(&scene);
-  for (int round = 0; round < 50 && !HasFailure(); ++round) {
-    scene.met = 0;
-    for (int call = 0; call < 2; ++call) {
-      pool_task_t before = {takes_long, argument};
-      scene.pool.submit(before);
-      while (!before.done) std::this_thread::yield();
-    }
-    pool_task_t tasks[] = {{waits_for_the_other, argument}, {waits_for_the_other, argument}};
-    scene.pool.submit(std::array{&tasks[0], &tasks[1]});
-    while (!tasks[0].done || !tasks[1].done) std::this_thread::yield();
-  }
-  for (processor_share& other : others) other.count(-1);
-}
-
-TEST(SharedThreadPool, AWorkerDoesntCountInACallbackThatWaits) {
+TEST(SharedThreadPool, AWorkerDoesntCountWhileTheHostHasIt) {
   static std::atomic<unsigned> calls, counted;
   const auto functions = [](const char* name) {
     const kq_callback_t callback = [](const void*, void*) {
       ++calls;
       counted += processor_share(0).is_crowded();
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return uint8_t{1};
     };
     return name == std::string_view("pic_decoded_callback") ? reinterpret_cast<void*>(callback)
@@ -187,7 +147,7 @@ TEST(SharedThreadPool, AWorkerDoesntCountInACallbackThatWaits) {
   host.feed(test_stream("base_medium"));
   host.end();
   EXPECT_EQ(calls, 16u);
-  EXPECT_EQ(counted, 2u);  // until it is known that the host waits
+  EXPECT_EQ(counted, 0u);
 }
 
 // A host may block a signal on its only thread, to wait for it or to be left alone.
