@@ -57,13 +57,9 @@ class mtp::DecodingTask final : public SwitchingTask {
       job_.picture->is_dropped() ? drop_unit(*job_.picture, units_.front())
                                  : conceal_unit(*job_.picture, units_.front());
     }
-    if (job_.tasks_left.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
-    // The host may let its callback wait, and others then take the processor. This task may be gone
-    // by the end.
-    mtp& engine = engine_;
-    engine.pool_.task_queue().count_worker(-1);
-    engine.complete(job_);
-    engine.pool_.task_queue().count_worker(1);
+    if (job_.tasks_left.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+      engine_.complete(job_, /*on_worker=*/true);
+    }
   }
 
  private:
@@ -146,7 +142,7 @@ bool mtp::has_readers(const picture_c& picture) const {
 // Starts the tasks of a job. Once the last one has been let go, the job may be complete and belong
 // to another picture.
 void mtp::start(pipeline_job_t& job) {
-  if (job.tasks.empty()) return complete(job);
+  if (job.tasks.empty()) return complete(job, /*on_worker=*/false);
   job.tasks_left.store(static_cast<uint32_t>(job.started), std::memory_order_relaxed);
   for (DecodingTask& task : std::span(job.tasks).first(job.started)) task.proceed();
 }
@@ -228,7 +224,7 @@ void mtp::make_tasks(pipeline_job_t& job) {
 
 // The one way out for every picture. Hands over those that are complete, in decoding order. One
 // thread does so at a time; what completes meanwhile is seen by it when it looks again.
-void mtp::complete(pipeline_job_t& done) {
+void mtp::complete(pipeline_job_t& done, bool on_worker) {
   if (!done.picture->is_dropped()) done.picture->progress.finish();
   work_planes_.give_back(*done.picture);
   std::unique_lock guard(lock_);
@@ -238,7 +234,10 @@ void mtp::complete(pipeline_job_t& done) {
   while (in_flight_ > 0 && job_at(0).complete) {
     picture_c& picture = *job_at(0).picture;
     guard.unlock();
+    // The host may let its callback wait: others then take the processor.
+    if (on_worker) pool_.task_queue().count_worker(-1);
     sink_.picture_finished(picture);
+    if (on_worker) pool_.task_queue().count_worker(1);
     guard.lock();
     first_ = (first_ + 1) % jobs_.size();
     --in_flight_;

@@ -40,7 +40,7 @@ class mtp final : public queue {
   bool stays_in_one_piece(const picture_c& picture) const;
   void make_tasks(pipeline_job_t& job);
   void start(pipeline_job_t& job);
-  void complete(pipeline_job_t& job);
+  void complete(pipeline_job_t& job, bool on_worker);
 
   CExtAllacator allocator_;
   picture_sink& sink_;
