@@ -370,7 +370,8 @@ void decoder_c::picture_finished(picture_c& picture) {
 // host gets it from the same call.
 void decoder_c::end_access_unit() {
   if (!current_ || call_.has_submitted_picture || several_pictures_at_once(settings_) ||
-      current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0) {
+      current_->sps->sps_max_num_reorder_pics[highest_layer(*current_->sps, settings_)] != 0 ||
+      !wait_free_picture()) {
     return;
   }
   submit_current();
@@ -388,24 +389,41 @@ void decoder_c::submit_current() {
 // ---- To the host ----
 
 // Sees to it that a picture is there for the next slice, as far as memory allows. False when a
-// picture had to be output first, because all others are busy, and that ends the call.
+// picture had to be output first, because all others are busy or memory is short, and that ends the
+// call.
 bool decoder_c::wait_free_picture() {
-  try {
-    while (!next_) {
-      next_ = dpb_.get_free_picture(stream_.decode_counter, false);
-      if (next_) break;
-      if (deliver_output()) {
-        if (call_.output_ends_it) return false;
-        continue;
+  for (bool can_wait = true; !next_;) {
+    if (has_memory() || !can_wait) {
+      try {
+        next_ = dpb_.get_free_picture(stream_.decode_counter, !can_wait);
+      } catch (const std::bad_alloc&) {
+        // Parameter sets can still be read.
       }
-      if (engine_ && engine_->wait_picture()) continue;
-      next_ = dpb_.get_free_picture(stream_.decode_counter, true);
-      break;
     }
-  } catch (const std::bad_alloc&) {
-    // Parameter sets can still be read.
+    if (next_ || !can_wait) break;
+    if (!deliver_output()) {
+      can_wait = engine_ && engine_->wait_picture();
+    } else if (call_.output_ends_it) {
+      return false;
+    }
   }
   return true;
+}
+
+// Gives the picture in hand its planes. False when there is no memory for them, or when the
+// pictures in flight would soon lack some: their workers can't wait for it. What nobody uses makes
+// room.
+bool decoder_c::has_memory() {
+  if (!current_ || current_->sps->chroma_format_idc != 1) return true;
+  do {
+    try {
+      const bool others_decode = get_thread_pool() != nullptr;
+      current_->alloc_planes(*current_->sps, others_decode);
+      return true;
+    } catch (const std::bad_alloc&) {
+    }
+  } while (dpb_.free_unused() || (engine_ && engine_->free_unused()));
+  return false;
 }
 
 // Outputs a picture, if one is ready and the call isn't to end with an earlier one.
@@ -424,6 +442,7 @@ bool decoder_c::deliver_output() {
 }
 
 bool decoder_c::flush(bool discard, uint32_t& state_word) {
+  if (!discard && !wait_free_picture()) return true;
   if (discard && engine_) engine_->drop_pictures();
   if (current_) {
     if (discard) current_->drop();

@@ -28,6 +28,10 @@ bool same_geometry(const sps_t& a, const sps_t& b) {
 
 bool for_output(const picture_c& picture) { return picture.output_rule.takes_a_place; }
 
+bool is_free(const picture_c* picture) {
+  return !picture || picture->reference_count.load(std::memory_order_acquire) == 0;
+}
+
 constexpr int64_t kStillReference = INT64_MAX;
 
 }  // namespace
@@ -56,9 +60,6 @@ void dpb_c::configure(const sps_t& sps, unsigned layer, unsigned parallel_pictur
 
 picture_c* dpb_c::get_free_picture(int64_t decode_number, bool grow) {
   const std::lock_guard guard(lock_);
-  const auto is_free = [](const picture_c* picture) {
-    return !picture || picture->reference_count.load(std::memory_order_acquire) == 0;
-  };
   const unsigned index = std::find_if(pool_.begin(), pool_.end(), is_free) - pool_.begin();
   if (grow && index >= pool_size_) set_pool_size(index + 1);
   for (unsigned i = pool_size_; i < kMaxPictures; ++i) {
@@ -70,6 +71,16 @@ picture_c* dpb_c::get_free_picture(int64_t decode_number, bool grow) {
   picture->recycle(decode_number);
   picture->add_ref();
   return picture;
+}
+
+bool dpb_c::free_unused() {
+  const std::lock_guard guard(lock_);
+  const auto last = std::find_if(pool_.rbegin(), pool_.rend(), [](const picture_c* picture) {
+    return picture && is_free(picture);
+  });
+  if (last == pool_.rend()) return false;
+  allocator_.destroy(std::exchange(*last, nullptr));
+  return true;
 }
 
 bool dpb_c::overlaps(std::span<const uint8_t> bytes) const {

@@ -46,6 +46,8 @@ class dpb_c {
   // A clean picture with one reference, or null while all are busy. `grow` adds one to the pool
   // when nothing could ever become free.
   picture_c* get_free_picture(int64_t decode_number, bool grow);
+  // Frees the memory of a free picture; false when there is none.
+  bool free_unused();
 
   // Whether any of the bytes belong to a picture of the pool.
   bool overlaps(std::span<const uint8_t> bytes) const;

@@ -2,8 +2,9 @@
 
 namespace hevc::decoder::pipeline {
 
-void core::prepare(const sps_t& sps) {
-  window_.allocate();
+void core::prepare(const picture_c& picture) {
+  if (picture.works_in_windows()) window_.allocate();
+  const sps_t& sps = *picture.sps;
   const bool wide_luma = sps.BitDepthY > 8;
   const bool wide_chroma = sps.BitDepthC > 8;
   if (decoder_ && filter_ && wide_luma == wide_luma_ && wide_chroma == wide_chroma_) return;

@@ -14,8 +14,8 @@ class core {
   core(const core&) = delete;
   core& operator=(const core&) = delete;
 
-  // Makes decoder and filter fit the sample types of a picture.
-  void prepare(const sps_t& sps);
+  // Makes decoder and filter fit the sample types of a picture. Its work place is settled.
+  void prepare(const picture_c& picture);
 
   BaseCtuDecoder& decoder() { return *decoder_; }
   Filter::BaseCtuFilter& filter() { return *filter_; }

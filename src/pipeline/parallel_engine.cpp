@@ -36,7 +36,7 @@ class mtp::DecodingTask final : public SwitchingTask {
 
   void prepare() override {
     core_ = &engine_.cores_.take(engine_.allocator_);
-    core_->prepare(*job_.picture->sps);
+    core_->prepare(*job_.picture);
   }
   void run() override {
     for (; !units_.empty(); units_ = units_.subspan(1)) {

@@ -30,6 +30,8 @@ class queue {
   virtual void wait_idle() = 0;
   // Waits until the sink has had another picture; false when none is in flight.
   virtual bool wait_picture() = 0;
+  // Frees memory that no picture in flight needs; false when there is none.
+  virtual bool free_unused() = 0;
   // The workers, for plain tasks beside the decoding; null when there are none.
   virtual SharedThreadPool* get_thread_pool() = 0;
 };

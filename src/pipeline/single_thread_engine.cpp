@@ -13,8 +13,8 @@ stp::stp(const CExtAllacator& allocator, picture_sink& sink)
 void stp::submit_picture(picture_c& picture) {
   if (!picture.has_state(kPictureNotDecoded)) {
     try {
-      core_.prepare(*picture.sps);
       work_planes_.take(picture, tiles_of(*picture.pps).columns == 1);
+      core_.prepare(picture);
       units_.clear();
       list_units(picture, units_);
       for (const decode_unit_t& unit : units_) decode_unit(core_, picture, unit, nullptr);

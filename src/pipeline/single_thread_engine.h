@@ -14,6 +14,7 @@ class stp final : public queue {
   void drop_pictures() override {}
   void wait_idle() override {}
   bool wait_picture() override { return false; }
+  bool free_unused() override { return false; }
   SharedThreadPool* get_thread_pool() override { return nullptr; }
 
  private:

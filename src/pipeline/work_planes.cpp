@@ -69,4 +69,14 @@ void work_planes::give_back(picture_c& picture) noexcept {
   picture.work_place = in_place_t{};
 }
 
+bool work_planes::free_unused() {
+  const std::lock_guard guard(lock_);
+  const auto unused =
+      std::find_if(entries_.begin(), entries_.end(), [](entry* e) { return !e->user; });
+  if (unused == entries_.end()) return false;
+  allocator_.destroy(*unused);
+  entries_.erase(unused);
+  return true;
+}
+
 }  // namespace hevc::decoder::pipeline

@@ -20,6 +20,8 @@ class work_planes {
   void take(picture_c& picture, bool in_rows);
   // Takes the picture's work planes back when it is done.
   void give_back(picture_c& picture) noexcept;
+  // Frees planes that no picture has; false when there are none.
+  bool free_unused();
 
  private:
   struct entry;

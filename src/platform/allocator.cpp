@@ -84,6 +84,14 @@ void CExtAllacator::free_object(void* block) const noexcept {
   free_(bytes - bytes[-1]);
 }
 
+bool CExtAllacator::has_room_for(size_t size) const {
+  if (free_ == default_free) return true;  // the system has no limit that it would tell
+  const std::unique_lock turn = take_turn();
+  void* const raw = node_ < 0 ? alloc_(size) : alloc_numa_(size, node_);
+  if (raw) free_(raw);
+  return raw != nullptr;
+}
+
 void aligned_buffer_c::reserve(size_t size, size_t keep) {
   if (size <= capacity_) return;
   auto* const data = static_cast<uint8_t*>(source_.alloc(size, kCacheLine));

@@ -29,6 +29,8 @@ class CExtAllacator {
   // Throws std::bad_alloc. The alignment holds whatever the host's is.
   void* alloc(size_t size, size_t alignment = alignof(std::max_align_t)) const;
   void free_object(void* block) const noexcept;
+  // Whether a host that limits memory would give that much now. It stays untouched.
+  bool has_room_for(size_t size) const;
 
   template <class T, class... Args>
   T* create(Args&&... args) const {

@@ -78,6 +78,26 @@ INSTANTIATE_TEST_SUITE_P(Runs, OutOfMemory,
                                          Failure{"tiles_narrow", {1, 3}, true},
                                          Failure{"slice_header_extras", {2, 3}, true}));
 
+// What one picture at a time needs, and little more, is enough for all modes: they then decode
+// fewer at once.
+TEST(LimitedMemory, LosesNoPicture) {
+  for (const char* name : {"base_medium", "ra_gop8_idr", "tiles3x2_10bit"}) {
+    const std::string bytes = test_stream(name);
+    counting_host::start();
+    const std::vector<OutputPicture> expected = decode(bytes);
+    const size_t needed = counting_host::most_bytes;
+    for (const Threading& threading : {Threading{0}, Threading{1, 1}, Threading{2, 1}}) {
+      for (const int percent : {105, 115, 130, 160, 200}) {
+        counting_host::start();
+        counting_host::limit = needed * percent / 100;
+        EXPECT_EQ(decode(bytes, threading), expected)
+            << name << ", " << threading << ", " << percent << " %";
+      }
+    }
+  }
+  counting_host::start();
+}
+
 // Memory runs out when the pictures' size changes, and their old memory has gone by then. The next
 // stream has the old size again.
 TEST(OutOfMemoryAtAChangeOfSize, HurtsNoLaterStream) {
