@@ -442,6 +442,7 @@ bool decoder_c::deliver_output() {
 }
 
 bool decoder_c::flush(bool discard, uint32_t& state_word) {
+  call_ = {};
   if (!discard && !wait_free_picture()) return true;
   if (discard && engine_) engine_->drop_pictures();
   if (current_) {
@@ -465,7 +466,6 @@ bool decoder_c::flush(bool discard, uint32_t& state_word) {
   run_.behind_delimiter = run_.slices_follow = false;
   run_.skip_counter = 0;
   dpb_.bump_all(settings_.output_order);
-  call_ = {};
   deliver_output();
   return dpb_.output_waits();
 }
