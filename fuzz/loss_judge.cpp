@@ -247,7 +247,8 @@ std::string judge_t::run(const loss_script_t& script, const std::vector<demanded
   return findings;
 }
 
-// Pictures with a mark may come late, but no other may come behind them.
+// Pictures with a mark may come late, but no other may come behind one that belongs behind it. What
+// was moved or sent twice has no place of its own.
 std::string judge_t::check_order(const loss_script_t& script) const {
   const auto moves = [](const edit_t& edit) { return edit.change > change_t::cut; };
   if (std::any_of(script.edits.begin(), script.edits.end(), moves)) return {};
