@@ -120,6 +120,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
     int64_t decode_counter = 1;    // the number of the next picture
     uint64_t position = 0;         // bytes fed
     uint64_t nal_position = 0;     // bytes up to the end of the last complete NAL unit
+    bool memory_is_short = false;  // the host has refused some
   } stream_;
   random_access_t random_access_;
 

@@ -410,18 +410,24 @@ bool decoder_c::wait_free_picture() {
   return true;
 }
 
-// Gives the picture in hand its planes. False when there is no memory for them, or when the
-// pictures in flight would soon lack some: their workers can't wait for it. What nobody uses makes
+// Gives the picture in hand its planes. False when there is no memory for them, or not as much
+// again for the tasks of the pictures in flight: these can't wait for it. What nobody uses makes
 // room.
 bool decoder_c::has_memory() {
   if (!current_ || current_->sps->chroma_format_idc != 1) return true;
+  picture_c& picture = *current_;
+  constexpr size_t kTasks = size_t{4} << 20;  // some forty of them, beside their work planes
   do {
     try {
-      const bool others_decode = get_thread_pool() != nullptr;
-      current_->alloc_planes(*current_->sps, others_decode);
-      return true;
+      picture.alloc_planes(*picture.sps);
+      // While memory suffices, what is there already will do for the next pictures, too.
+      const bool asks = get_thread_pool() && (picture.planes_are_new || stream_.memory_is_short);
+      const size_t size = picture.geometry(0).plane_bytes + 2 * picture.geometry(1).plane_bytes;
+      if (!asks || allocator_.has_room_for(size + kTasks)) return true;
+      if (picture.planes_are_new) picture.free_coding_tree();
     } catch (const std::bad_alloc&) {
     }
+    stream_.memory_is_short = true;
   } while (dpb_.free_unused() || (engine_ && engine_->free_unused()));
   return false;
 }

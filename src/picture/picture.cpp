@@ -73,7 +73,6 @@ picture_c::picture_c(const CExtAllacator& allocator, uint8_t index)
       window_lines(allocator),
       pool_index(index),
       sei(allocator),
-      allocator_(allocator),
       samples_(allocator) {}
 
 picture_c::~picture_c() { hold_parameter_sets(nullptr, nullptr, nullptr); }
@@ -152,21 +151,17 @@ bool picture_c::predicts_from(const picture_c& reference) const {
   return false;
 }
 
-void picture_c::alloc_planes(const sps_t& record, bool leaves_room) {
+void picture_c::alloc_planes(const sps_t& record) {
   const unsigned width = record.pic_width_in_luma_samples;
   const unsigned height = record.pic_height_in_luma_samples;
   const plane_geometry_t luma = plane_geometry(width, height, kLumaMargin, record.BitDepthY);
   const plane_geometry_t chroma =
       plane_geometry(width / 2, height / 2, kLumaMargin / 2, record.BitDepthC);
-  const bool has_them = has_planes() && luma == geometry_[0] && chroma == geometry_[1] &&
-                        record.CtbLog2SizeY == ctb_log2_size_;
-  if (!has_them) free_coding_tree();
-  constexpr size_t kTasks = size_t{4} << 20;  // for the windows of some forty tasks
-  const size_t size = luma.plane_bytes + 2 * chroma.plane_bytes;
-  if (leaves_room && !allocator_.has_room_for((has_them ? 1 : 2) * size + kTasks)) {
-    throw std::bad_alloc();
+  if (has_planes() && luma == geometry_[0] && chroma == geometry_[1] &&
+      record.CtbLog2SizeY == ctb_log2_size_) {
+    return;
   }
-  if (has_them) return;
+  free_coding_tree();
   geometry_[0] = luma;
   geometry_[1] = chroma;
   ctb_log2_size_ = record.CtbLog2SizeY;

@@ -113,10 +113,9 @@ class picture_c {
   picture_c(const CExtAllacator& allocator, uint8_t pool_index);
   ~picture_c();
 
-  // Sees to it that planes and side information have the SPS's geometry. Throws std::bad_alloc;
-  // with `leaves_room` also when there isn't as much left again, which decoding may need beside
-  // them.
-  void alloc_planes(const sps_t& sps, bool leaves_room = false);
+  // Sees to it that planes and side information have the SPS's geometry. Throws std::bad_alloc; the
+  // picture then has none.
+  void alloc_planes(const sps_t& sps);
   void free_coding_tree() noexcept;
   bool has_planes() const { return planes[0] != nullptr; }
   bool overlaps(std::span<const uint8_t> bytes) const { return samples_.overlaps(bytes); }
@@ -234,7 +233,6 @@ class picture_c {
  private:
   void hold_parameter_sets(const vps_t* vps, const sps_t* sps, const pps_t* pps);
 
-  const CExtAllacator allocator_;
   plane_geometry_t geometry_[2];
   uint8_t ctb_log2_size_ = 0;  // the size for which the side information is laid out
   plane_set samples_;
