@@ -240,7 +240,8 @@ class BusyHost : public StreamHost {
     };
     const auto take = [](uint64_t size) {
       void* const block = counting_host::take(size);
-      return block ? std::memset(block, kFresh, size) : nullptr;
+      // Planes are smaller here; some larger blocks are only asked for.
+      return block ? std::memset(block, kFresh, std::min<uint64_t>(size, 1 << 20)) : nullptr;
     };
     if (std::string_view(name) == "malloc") return reinterpret_cast<void*>(+take);
     if (std::string_view(name) == "pic_skipped_callback") return reinterpret_cast<void*>(skip);
