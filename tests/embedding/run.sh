@@ -33,5 +33,15 @@ export PKG_CONFIG_PATH
 # shellcheck disable=SC2046
 cc -Wall -Wextra -Werror -o "$work/host" "$work/host.c" $(pkg-config --cflags --libs kq_dec_hevc)
 LD_LIBRARY_PATH=$(pkg-config --variable=libdir kq_dec_hevc) try pkg-config "$work/host"
+
+# A host's AddressSanitizer has to know on which stack a worker finds damage, or it warns.
+# shellcheck disable=SC2046
+cc -fsanitize=address -o "$work/host" "$work/host.c" $(pkg-config --cflags --libs kq_dec_hevc)
+stream=$root/tests/streams/ra_gop8_idr.265
+warnings=$({ head -c 3000 "$stream"; tail -c +3500 "$stream"; } |
+  LD_LIBRARY_PATH=$(pkg-config --variable=libdir kq_dec_hevc) "$work/host" 2>&1 >/dev/null)
+echo "with AddressSanitizer: ${warnings:-no warning}"
+[ -z "$warnings" ]
+
 try_project find_package -DCMAKE_PREFIX_PATH="$work/prefix"
 try_project add_subdirectory -DKQ_SOURCES="$root"
