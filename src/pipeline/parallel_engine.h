@@ -23,7 +23,7 @@ class mtp final : public queue {
   void drop_pictures() override;
   void wait_idle() override;
   bool wait_picture() override;
-  bool free_unused() override { return work_planes_.free_unused(); }
+  bool free_unused() override { return work_planes_.free_unused() || cores_.free_unused(); }
   SharedThreadPool* get_thread_pool() override { return &pool_; }
 
  private:

@@ -18,7 +18,7 @@ class stock {
   explicit stock(const CExtAllacator& allocator) : allocator_(allocator) {}
   ~stock() {
     KQ_ASSERT(lent_ == 0);
-    while (free_) allocator_.destroy(std::exchange(free_, free_->next_free));
+    while (free_unused()) continue;
   }
   stock(const stock&) = delete;
   stock& operator=(const stock&) = delete;
@@ -36,6 +36,14 @@ class stock {
     const std::lock_guard guard(lock_);
     used.next_free = std::exchange(free_, &used);
     --lent_;
+  }
+  // Frees an object that nobody has; false when there is none.
+  bool free_unused() noexcept {
+    const std::lock_guard guard(lock_);
+    T* const unused = free_;
+    if (unused) free_ = unused->next_free;
+    allocator_.destroy(unused);
+    return unused != nullptr;
   }
 
  private:
