@@ -363,8 +363,8 @@ typedef struct decoder_config_t {
  * thread. The library's own functions ask the system for huge pages for pictures; the host's do
  * well to do so.
  *
- * Ordinary streams of 1920x1080 take up to 35 MB with KQ_THREADING_OFF, and 190 by default on eight
- * processors; those of 10 bits 55 and 240, and those of 3840x2160 135 and 600. A limit between the
+ * Ordinary streams of 1920x1080 take up to 40 MB with KQ_THREADING_OFF, and 190 by default on eight
+ * processors; those of 10 bits 60 and 250, and those of 3840x2160 150 and 620. A limit between the
  * two costs speed, not pictures: the library asks for more than a picture needs, gives that back at
  * once, and takes fewer pictures at a time when the answer is null.
  *
