@@ -364,9 +364,9 @@ typedef struct decoder_config_t {
  * well to do so.
  *
  * Ordinary streams of 1920x1080 take up to 40 MB with KQ_THREADING_OFF, and 190 by default on eight
- * processors; those of 10 bits 60 and 250, and those of 3840x2160 150 and 620. A limit between the
- * two costs speed, not pictures: the library asks for more than a picture needs, gives that back at
- * once, and takes fewer pictures at a time when the answer is null.
+ * processors; with 10 bits 60 and 250. Those of 3840x2160 take 150 and 630, with 10 bits 250 and
+ * 1060. A limit between the two costs speed, not pictures: the library asks for more than a picture
+ * needs, gives that back at once, and takes fewer pictures at a time when the answer is null.
  *
  * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours.
  * One call may decode every picture that its buffer holds, and 16 bytes can be a picture. So the
