@@ -24,9 +24,10 @@ class buffer_model_t {
     // The same picture may come twice, but no other one with its order count. Those of still scenes
     // may be alike.
     const auto earlier = order_counts_.find(picture.PicOrderCntVal);
-    const bool comes_again = earlier != order_counts_.end() && earlier->second != picture.data;
+    const bool is_taken = earlier != order_counts_.end();
+    const bool comes_again = is_taken && earlier->second == picture.data;
     const bool leads_late = is_leading(type) && trailing_ > (picture.is_field ? 1u : 0u);
-    if (starts || is_first || comes_again || leads_late) {
+    if (starts || is_first || (!comes_again && (is_taken || leads_late))) {
       pictures_.clear();
       order_counts_.clear();
       ++sequence_;
