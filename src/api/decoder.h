@@ -60,7 +60,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void submit_current();
 
   bool wait_free_picture();
-  bool has_memory();
+  bool take_planes();
   bool deliver_output();
   void report_memory_failure(uint32_t& state_word);
 

@@ -393,7 +393,7 @@ void decoder_c::submit_current() {
 // call.
 bool decoder_c::wait_free_picture() {
   for (bool can_wait = true; !next_;) {
-    if (has_memory() || !can_wait) {
+    if (take_planes() || !can_wait) {
       try {
         next_ = dpb_.get_free_picture(stream_.decode_counter, !can_wait);
       } catch (const std::bad_alloc&) {
@@ -413,7 +413,7 @@ bool decoder_c::wait_free_picture() {
 // Gives the picture in hand its planes. False when there is no memory for them, or not as much
 // again for the tasks of the pictures in flight: these can't wait for it. What nobody uses makes
 // room.
-bool decoder_c::has_memory() {
+bool decoder_c::take_planes() {
   if (!current_ || current_->sps->chroma_format_idc != 1) return true;
   picture_c& picture = *current_;
   constexpr size_t kTasks = size_t{4} << 20;  // some forty of them, beside their work planes
