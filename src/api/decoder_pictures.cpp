@@ -100,6 +100,11 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
       }
     } else if (!run_.current_is_over) {
       if (next_) current_->sei.take(next_->sei);  // what came between the slices
+      if (random_access_.replaces_segment(header_, reader)) {
+        // It seemed to come again, but only its first slice does: its sequence's start was lost.
+        current_->damaged_at = current_->decode_number;
+        run_.sequence_lost = true;
+      }
       // Some streams have a delimiter before each slice. In others this may be the end of another
       // picture, which only an IDR picture's order count doesn't tell.
       if (!is_delimited || !is_idr(current_->nal_unit_type)) {

@@ -16,7 +16,7 @@ bool random_access_t::knows(const picture_c& picture) const {
   // In still scenes sequences may look alike. With the first picture of one lost, the others seem
   // to be a run that comes again from the second one on, but longer than what is ever sent twice.
   constexpr unsigned kLongestRun = 7;
-  if (i <= 2 && !run_goes_on && known_count_ - i >= kLongestRun) return false;
+  if (i <= 2 && known_count_ - i >= kLongestRun) return false;
   return i > 0 && known_[i - 1].PicOrderCntVal == picture.PicOrderCntVal;
 }
 
@@ -41,18 +41,35 @@ bool random_access_t::is_of_another_sequence(const picture_c& picture, bool is_r
   return !picture.has_state(kPictureNotOutput) && std::count_if(begin, end, waits) > most_waiting;
 }
 
-void random_access_t::remember(const picture_c& picture) {
+bool random_access_t::replaces_segment(const slice_segment_header_t& header,
+                                       const bit_reader_t& reader) {
+  const int32_t order_count = header.PicOrderCntVal;
+  const uint32_t address = header.slice_segment_address;
+  known_segment_t& known =
+      segments_[(31 * static_cast<uint32_t>(order_count) + address) % segments_.size()];
+  const uint8_t* const data = reader.data() + reader.byte_position();
+  const size_t size = std::min<size_t>(known.data.size(), reader.size() - reader.byte_position());
+  // One of the two may have been cut off.
+  const bool replaces = known.PicOrderCntVal == order_count && known.address == address &&
+                        !std::equal(data, data + std::min(size, known.size), known.data.begin());
+  known = {order_count, address, size, {}};
+  std::copy_n(data, size, known.data.begin());
+  return replaces;
+}
+
+bool random_access_t::remember(const picture_c& picture) {
   const auto begin = known_.begin(), end = begin + known_count_;
   // One that comes again keeps its place, and those behind it stay: in a still scene it may be an
   // alike one of another sequence, which the next order counts will tell.
   auto place = std::find_if(begin, end, [&](const known_picture_t& earlier) {
     return earlier.PicOrderCntVal == picture.PicOrderCntVal;
   });
-  const bool is_full = place == end && known_count_ == known_.size();
-  if (is_full) place = std::copy(begin + 1, end, begin);
+  const bool is_new = place == end;
+  if (is_new && known_count_ == known_.size()) place = std::copy(begin + 1, end, begin);
   *place = {picture.PicOrderCntVal, picture.has_state(kPictureNotOutput), picture.data_hash};
   expected_ = static_cast<unsigned>(place - begin) + 1;
   known_count_ = std::max(known_count_, expected_);
+  return is_new;
 }
 
 bool random_access_t::start_picture(picture_c& picture) {
@@ -60,16 +77,15 @@ bool random_access_t::start_picture(picture_c& picture) {
   if (starts_sequence) recovery_points_.clear();
   if (starts_sequence || is_irap(picture.nal_unit_type)) {
     trailing_pictures_ = known_count_ = expected_ = 0;
+    segments_ = {};
   }
-  remember(picture);
+  const bool is_new = remember(picture);
   const bool recovers = recovery_points_.start_picture(picture);
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;
   // The order counts of skipped pictures may not fit those of the ones that come now.
-  if (was_skipping && (recovers || is_irap(picture.nal_unit_type))) {
-    picture.set_state(kPictureOutputsPrior);
-  }
-  trailing_pictures_ += picture.nal_unit_type < kNalRadlN;
+  if (was_skipping && recovers) picture.set_state(kPictureOutputsPrior);
+  trailing_pictures_ += is_new && picture.nal_unit_type < kNalRadlN;
   if (is_irap(picture.nal_unit_type)) {
     skips_left_ = 0;
     irap_ = {starts_sequence, was_skipping, picture.PicOrderCntVal};

@@ -23,6 +23,10 @@ class random_access_t {
   // Whether a starting picture can't be of the latest one's sequence: the start of its own was
   // lost, or the stream goes on elsewhere. `is_repeated`: the same picture has come before.
   bool is_of_another_sequence(const picture_c& picture, bool is_repeated) const;
+  // Call it for each further slice segment of a picture; the reader stands at its data. True when
+  // an earlier picture of the sequence had another one in its place: then this picture doesn't
+  // repeat it, although it began so.
+  bool replaces_segment(const slice_segment_header_t& header, const bit_reader_t& reader);
 
   // Call it for each picture as it starts, once its predecessor is settled. Sets the picture's
   // `refreshed_at`, and lets out the pictures before it where skipping ends. True when pictures
@@ -44,7 +48,7 @@ class random_access_t {
   void note_decoded(bool decoded) { starved_ = decoded ? 0 : starved_ + 1; }
 
  private:
-  void remember(const picture_c& picture);
+  bool remember(const picture_c& picture);  // false for one that comes again
 
   // Pictures that are skipped in a row: by then an ordinary stream has had an IRAP picture.
   static constexpr unsigned kMostSkipped = 250;
@@ -66,6 +70,14 @@ class random_access_t {
   std::array<known_picture_t, 32> known_;
   unsigned known_count_ = 0;
   unsigned expected_ = 0;  // behind the latest one; while a run comes again, where its next one is
+  // How further slice segments of these pictures begin. One may take another's place.
+  struct known_segment_t {
+    int32_t PicOrderCntVal;
+    uint32_t address;
+    size_t size;
+    std::array<uint8_t, 64> data;
+  };
+  std::array<known_segment_t, 256> segments_ = {};
   recovery_points_t recovery_points_;
 };
 

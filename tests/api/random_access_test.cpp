@@ -16,6 +16,7 @@ struct CodedPicture {
   bool is_shown = true;
   bool is_repeated = false;
   size_t data_hash = 0;
+  bool is_field = false;
 };
 
 class RandomAccess : public testing::Test {
@@ -27,6 +28,7 @@ class RandomAccess : public testing::Test {
     picture.PicOrderCntVal = coded.order_count;
     picture.data_hash = coded.data_hash;
     if (!coded.is_shown) picture.set_state(kPictureNotOutput);
+    scene_.sps.vui.field_seq_flag = coded.is_field;
     return picture;
   }
 
@@ -61,6 +63,10 @@ TEST_F(RandomAccess, TellsPicturesOfAnotherSequence) {
       {"or before hidden ones", {{kNalCra, 8}, {kTrailing, 17, false}}, {kNalCra, 16}, false},
       {"RADL behind trailing ones", {{kNalCra, 8}, {kTrailing, 9}}, {kNalRadlN, 7}, true},
       {"or once more", {{kNalCra, 8}, {kTrailing, 9}}, {kNalRadlN, 7, true, true}, false},
+      {"or behind the IRAP picture's second field, even if that came twice",
+       {{kNalIdrWRadl, 8}, {kTrailing, 9}, {kTrailing, 9, true, true}},
+       {kNalRadlN, 6, true, false, 0, true},
+       false},
       {"behind a long group", long_group(1000), {kTrailing, 4}, true},
       {"once more behind a long group", long_group(1000), {kTrailing, 4, true, true}, false},
       {"hidden behind a long group", long_group(1000), {kTrailing, 4, false}, false},

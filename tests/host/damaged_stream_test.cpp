@@ -143,13 +143,15 @@ TEST(DamagedPicture, DoesNotReferToTheSequenceBeforeALostIdrPicture) {
   }
 }
 
-// An IDR picture is lost, and little tells of it: hardly anything of the sequence before has come.
+// An IDR picture is lost, and little tells of it: hardly anything of the sequence before has come,
+// or the next picture begins like one that has.
 TEST(DamagedPicture, DoesNotReferToAnotherIdrPicture) {
   const struct {
     const char* stream;
     size_t kept;  // pictures of the first sequence
     bool ends;    // with a NAL unit that says so
-  } cases[] = {{"aud_vps_period", 1, true}, {"ra_gop8_idr", 2, false}};
+  } cases[] = {
+      {"aud_vps_period", 1, true}, {"ra_gop8_idr", 2, false}, {"still_upper_half", 3, false}};
   for (const auto& test : cases) {
     const std::string bytes = test_stream(test.stream);
     const std::vector<NalUnits> pictures = access_units(split(bytes));

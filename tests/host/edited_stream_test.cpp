@@ -171,6 +171,30 @@ TEST(RepeatedPictures, AreRightOnceMore) {
   }
 }
 
+// The connection was lost in the middle of a slice, and the whole picture is sent again.
+TEST(RepeatedPictures, AreRightWhenTheyWereCutOffBefore) {
+  const std::vector<NalUnits> pictures = access_units(split(test_stream("still_upper_half")));
+  const std::vector<OutputPicture> expected = decode(test_stream("still_upper_half"));
+  constexpr size_t kCut = 5, kLastSlice = 1;
+  ASSERT_TRUE(pictures[kCut][kLastSlice].is_slice());
+  for (size_t size = 10; size < pictures[kCut][kLastSlice].bytes.size(); size += 10) {
+    std::string bytes;
+    for (size_t i = 0; i < pictures.size(); ++i) {
+      if (i == kCut) {
+        NalUnits cut(pictures[i].begin(), pictures[i].begin() + kLastSlice + 1);
+        cut[kLastSlice].bytes.resize(size);
+        bytes += join(cut);
+      }
+      bytes += join(pictures[i]);
+    }
+    std::vector<OutputPicture> output = decode(bytes, kThreadings[size / 10 % 3]);
+    ASSERT_EQ(output.size(), expected.size() + 1) << size;
+    EXPECT_TRUE(output[kCut].damaged) << size;
+    output.erase(output.begin() + kCut);
+    EXPECT_EQ(output, expected) << size;
+  }
+}
+
 // Each picture once, in streams that show them in another order than they send them.
 TEST(RepeatedPictures, StayInOrder) {
   for (const char* name : {"ra_gop8_idr", "ra_gop16_tlayers_cra", "longterm_ra"}) {
