@@ -65,7 +65,7 @@ struct input_stream_t {
   uint32_t (*nop_6)(void);
 
   /* For another video: drops all pictures, and the parameter sets unless no picture has come yet.
-   * Settings stay. */
+   * Settings stay. A NAL unit that isn't complete goes, too: see KQ_INPUT_STREAM. */
   void (*reset)(input_stream_t* stream);
   void (*close)(input_stream_t* stream);
   void* unused[4];
@@ -139,7 +139,8 @@ enum {
 
   /* Seeking and starting anew. */
   CTRL_DISCARD = 0x1000c, /* drops all pictures and user data, and clears the state word; parameter
-                             sets and settings stay. Then feed from the new place on: see below.
+                             sets and settings stay, but not a set that isn't complete: see
+                             KQ_INPUT_STREAM. Then feed from the new place on: see below.
                              KQ_CONTROL_REFUSED: done, but memory had run out */
   CTRL_RESET = 0x10000,   /* as the reset slot; also clears the state word, and ends decoding until
                              CTRL_START_DECODING */
@@ -211,7 +212,9 @@ enum {
 };
 
 enum {
-  KQ_INPUT_STREAM = 0,      /* only start codes divide the bytes */
+  KQ_INPUT_STREAM = 0,      /* only start codes divide the bytes. So the last NAL unit waits for the
+                               next one's, and CTRL_DISCARD or a reset drops it, a parameter set,
+                               too. Data with size 0 ends it before */
   KQ_INPUT_NAL_UNITS = 1,   /* a buffer's end ends a NAL unit too; one that comes alone, as from MP4
                                or RTP, then needs no start code. A picture is complete only when
                                the first slice of the next one comes */
