@@ -10,8 +10,7 @@ constexpr unsigned kFewestPictures = 100;
 constexpr unsigned kDistance = 15;  // from one message to the next
 constexpr unsigned kMessages = 10;  // at the most: trying takes longer the further they are
 constexpr unsigned kTried = 40;     // pictures behind each
-constexpr unsigned kMostCount = 30;
-constexpr unsigned kRecent = 12;  // of the pictures before, each of these is lost once
+constexpr unsigned kRecent = 12;    // of the pictures before, each of these is lost once
 
 // How many pictures it takes until all are right, when of those before `first` only `before` are
 // there.
@@ -52,6 +51,10 @@ NalUnits with_true_recovery_points(const whole_stream_t& whole) {
       std::any_of(whole.facts.begin(), whole.facts.end(), has_message)) {
     return units;
   }
+  int oldest = 0;  // how many pictures before its own a reference may be
+  for (const std::vector<int>& kept : whole.kept) {
+    oldest = std::max(oldest, kept.back() - *std::min_element(kept.begin(), kept.end()));
+  }
   // From the last one to the first, so that the places of the others stay.
   const unsigned room = (static_cast<unsigned>(whole.pictures.size()) - kTried - 1) / kDistance;
   for (unsigned i = std::min(room, kMessages); i > 0; --i) {
@@ -65,7 +68,8 @@ NalUnits with_true_recovery_points(const whole_stream_t& whole) {
           count, pictures_until_right(whole, first,
                                       {{jump_t::none, 0, lost}, {jump_t::none, lost + 1, first}}));
     }
-    if (count == 0 || count > kMostCount) continue;
+    // Behind as many right pictures in a row no reference can bring back what was lost.
+    if (count == 0 || count + static_cast<unsigned>(oldest) > kTried) continue;
     // The message counts on from its own picture, to behind the last one that may be wrong.
     const auto begin = whole.pictures.begin() + first;
     const auto last = std::max_element(begin, begin + count, [](const auto& a, const auto& b) {
