@@ -326,6 +326,7 @@ std::string judge_t::look_for(const std::vector<demanded_t>& demanded, bool outp
 
 whole_stream_t::whole_stream_t(NalUnits nal_units) : units(std::move(nal_units)) {
   std::erase_if(units, [](const NalUnit& unit) { return unit.bytes.size() < 2; });
+  if (units.empty()) return;
   facts.resize(units.size());
   unsigned unit = 0, access_unit = 0;
   for (const NalUnits& each : access_units(units)) {

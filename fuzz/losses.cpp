@@ -110,6 +110,10 @@ void shrink(apart_t& apart, const whole_stream_t& whole, loss_script_t& script, 
 
 std::string read_file(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
+  if (!file) {
+    std::fprintf(stderr, "%s can't be read.\n", path.c_str());
+    _exit(2);
+  }
   std::ostringstream content;
   content << file.rdbuf();
   return std::move(content).str();
