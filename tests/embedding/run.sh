@@ -16,7 +16,7 @@ logged "$work" cmake --install "$1" --prefix "$work/prefix"
 try() {
   local stream=ra_gop8_idr.265 expected lines
   expected=$(awk -v name=$stream '$1 == name { print $2 }' "$root/tests/streams/list.txt")
-  lines=$("$2" <"$root/tests/streams/$stream" | wc -l)
+  lines=$("$2" <"$root/tests/streams/$stream" | wc -l) || lines+=", then status $?,"
   echo "$1: $lines of $expected pictures"
   [ "$lines" = "$expected" ]
 }
@@ -39,7 +39,8 @@ LD_LIBRARY_PATH=$(pkg-config --variable=libdir kq_dec_hevc) try pkg-config "$wor
 cc -fsanitize=address -o "$work/host" "$work/host.c" $(pkg-config --cflags --libs kq_dec_hevc)
 stream=$root/tests/streams/ra_gop8_idr.265
 warnings=$({ head -c 3000 "$stream"; tail -c +3500 "$stream"; } |
-  LD_LIBRARY_PATH=$(pkg-config --variable=libdir kq_dec_hevc) "$work/host" 2>&1 >/dev/null)
+  LD_LIBRARY_PATH=$(pkg-config --variable=libdir kq_dec_hevc) "$work/host" 2>&1 >/dev/null) ||
+  warnings+=" The program failed with status $?."
 echo "with AddressSanitizer: ${warnings:-no warning}"
 [ -z "$warnings" ]
 
