@@ -178,6 +178,13 @@ loss_script_t make_script(const NalUnits& units, const std::vector<unit_facts_t>
   for (unsigned parts = random() % 3 ? 1 : 2 + below(random, 2); parts > 0; --parts) {
     part_t part = make_part(facts, random);
     if (!script.parts.empty()) part.jump = static_cast<jump_t>(1 + below(random, 4));
+    // Behind null data the same stream goes on, unless a part begins where decoding can start.
+    if (part.jump == jump_t::end && !facts[part.first].is_entry) {
+      const unsigned count = static_cast<unsigned>(facts.size());
+      const unsigned size = part.end - part.first;
+      part.first = script.parts.back().end % count;
+      part.end = std::min(count, part.first + size);
+    }
     script.parts.push_back(part);
   }
   const bool may_move = !changes_parameter_sets(facts);
