@@ -194,6 +194,10 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
     stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   }
 
+  // Where decoding begins in the middle of a stream, this may be a picture from which no other
+  // counts: but there is none before it.
+  if (stream_.decode_counter == 1) header_.prevTid0Pic = picture.PicOrderCntVal;
+
   if (random_access_.start_picture(picture)) dpb_.forget_undecoded(picture);
   dpb_.apply_rps(picture, header_);
   make_next_current();

@@ -194,6 +194,22 @@ TEST(Discard, KeepsTheOrderOfPicturesBehindSkippedOnes) {
   }
 }
 
+// A stream may be joined at a picture from which no other counts. With few bits of order count, the
+// next ones would otherwise seem to come long before it.
+TEST(Start, InTheMiddleKeepsTheOrder) {
+  const NalUnits units = split(test_stream("poclsb4_wrap"));
+  for (size_t first = 3; first < units.size(); ++first) {
+    if (!units[first].starts_picture()) continue;
+    NalUnits joined(units.begin(), units.begin() + 3);
+    ASSERT_TRUE(std::all_of(joined.begin(), joined.end(), std::mem_fn(&NalUnit::is_parameter_set)));
+    joined.insert(joined.end(), units.begin() + static_cast<ptrdiff_t>(first), units.end());
+    const std::vector<OutputPicture> pictures = decode(join(joined), kThreadings[first % 3]);
+    EXPECT_TRUE(std::is_sorted(pictures.begin(), pictures.end(), [](const auto& a, const auto& b) {
+      return a.PicOrderCntVal < b.PicOrderCntVal;
+    })) << first;
+  }
+}
+
 // Keeps the only worker busy after the first picture, until the host drops the others.
 class BusyHost : public StreamHost {
  public:
