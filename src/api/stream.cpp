@@ -9,12 +9,16 @@
 namespace dec_hevc_core {
 namespace {
 
-// The callbacks that this thread is in, innermost first: a host with several streams may nest them.
-struct callback_frame_t {
-  const hevc_dec_wrapper* stream;
-  const callback_frame_t* outer;
+class true_meanwhile {
+ public:
+  explicit true_meanwhile(bool& flag) : flag_(flag) { flag_ = true; }
+  ~true_meanwhile() { flag_ = false; }
+  true_meanwhile(const true_meanwhile&) = delete;
+  true_meanwhile& operator=(const true_meanwhile&) = delete;
+
+ private:
+  bool& flag_;
 };
-thread_local const callback_frame_t* current_callback = nullptr;
 
 hevc_dec_wrapper* wrapper_of(input_stream_t* stream) {
   return static_cast<hevc_dec_wrapper*>(stream->decoder);
@@ -115,13 +119,14 @@ hevc_dec_wrapper::~hevc_dec_wrapper() {
 
 template <class Work>
 uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feeds) noexcept {
+  const bool inside = inside_callback();
   uint32_t result = result_of_failure;
   try {
     result = work();
   } catch (...) {
     state_word_ |= KQ_STATE_ERROR;
   }
-  if (!inside_callback()) {
+  if (!inside) {
     // Only feeding leaves requests of this thread's callbacks. What waits behind any other call is
     // a worker's, and stays until the next feed.
     if (feeds) carry_out_requests();
@@ -130,10 +135,11 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feed
   return result;
 }
 
+// One thread at a time uses a stream. So while the decoder runs for the host, any other call comes
+// from a callback, whatever thread the host's fiber is on by now. Only workers' callbacks also come
+// at other times, and these mustn't read what the host's thread writes.
 bool hevc_dec_wrapper::inside_callback() const {
-  const callback_frame_t* frame = current_callback;
-  while (frame && frame->stream != this) frame = frame->outer;
-  return frame != nullptr;
+  return finisher_.load() == std::this_thread::get_id() || decoder_runs_;
 }
 
 bool hevc_dec_wrapper::request(uint32_t requests) {
@@ -150,6 +156,7 @@ void hevc_dec_wrapper::carry_out_requests() noexcept {
     requests_ &= ~requests;
     release_held_picture();
     uint32_t failure = 0;
+    const true_meanwhile runs(decoder_runs_);
     try {
       if (requests & kRequestReset) {
         decoder_->reset();
@@ -175,6 +182,7 @@ uint32_t hevc_dec_wrapper::feed(const uint8_t* data, uint32_t size) {
   }
   carry_out_requests();  // a worker's, which must not take these bytes with it
   if (check_stop()) return data ? 0 : 1;
+  const true_meanwhile runs(decoder_runs_);
   if (!data) return end_stream();
 
   uint32_t taken = 0;
@@ -215,16 +223,22 @@ void hevc_dec_wrapper::release_held_picture() {
 template <class Function, class Record>
 uint8_t hevc_dec_wrapper::notify(Function function, Record record) {
   if (!function) return 1;
-  const callback_frame_t frame = {this, current_callback};
-  current_callback = &frame;
   uint8_t result = 1;
   try {
     result = function(record, context_);
   } catch (...) {
     // The decoder above must not be unwound half-way.
   }
-  current_callback = frame.outer;
   return requests_ ? 1 : result;
+}
+
+// For the callbacks that come from whichever thread finishes a picture.
+template <class Function, class Record>
+uint8_t hevc_dec_wrapper::notify_by_finisher(Function function, Record record) {
+  finisher_ = std::this_thread::get_id();
+  const uint8_t result = notify(function, record);
+  finisher_ = std::thread::id();
+  return result;
 }
 
 uint8_t hevc_dec_wrapper::sps(const sps_t& record) {
@@ -268,7 +282,7 @@ uint8_t hevc_dec_wrapper::slice_header(const slice_segment_header_t& header) {
 uint8_t hevc_dec_wrapper::pic(picture_c& picture) { return notify(callbacks_.pic, &picture.info); }
 
 uint8_t hevc_dec_wrapper::pic_decoded(picture_c& picture) {
-  return notify(callbacks_.pic_decoded, &picture.info);
+  return notify_by_finisher(callbacks_.pic_decoded, &picture.info);
 }
 
 uint8_t hevc_dec_wrapper::pic_output(picture_c& picture) {
@@ -291,7 +305,10 @@ uint8_t hevc_dec_wrapper::nalu(const nal_header_t& header) {
 }
 
 uint8_t hevc_dec_wrapper::error(uint32_t code) {
-  if (callbacks_.error) return notify(callbacks_.error, code);
+  if (callbacks_.error) {
+    return code == KQ_ERROR_DECODING ? notify_by_finisher(callbacks_.error, code)
+                                     : notify(callbacks_.error, code);
+  }
   // Damaged slice data comes from worker threads, which must not touch the stream's state.
   if (code == KQ_ERROR_DECODING) return 0;
   if (code == KQ_ERROR_MEMORY) memory_error_ = true;

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <thread>
 
 #include "api/decoder_interface.h"
 #include "api/last_seen.h"
@@ -75,6 +76,8 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
  private:
   template <class Function, class Record>
   uint8_t notify(Function function, Record record);
+  template <class Function, class Record>
+  uint8_t notify_by_finisher(Function function, Record record);
 
   uint32_t end_stream();
   bool check_stop();
@@ -109,6 +112,8 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   picture_coding_info_t coding_info_ = {};
 
   std::atomic<uint32_t> requests_{0};  // what waits; workers' callbacks add to it too
+  bool decoder_runs_ = false;          // for the host's thread, and may call the host meanwhile
+  std::atomic<std::thread::id> finisher_{};  // is in a callback for the picture that it finished
 
   i_dec_hevc* decoder_ = nullptr;
 };
