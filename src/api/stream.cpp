@@ -1,5 +1,7 @@
 #include "api/stream.h"
 
+#include <pthread.h>
+
 #include <utility>
 
 #include "api/default_resources.h"
@@ -8,6 +10,19 @@
 
 namespace dec_hevc_core {
 namespace {
+
+// A thread that the host cancels meanwhile ends at its next cancellation point behind the call: the
+// decoder must not be unwound half-way.
+class cancellation_put_off {
+ public:
+  cancellation_put_off() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
+  ~cancellation_put_off() { pthread_setcancelstate(before_, nullptr); }
+  cancellation_put_off(const cancellation_put_off&) = delete;
+  cancellation_put_off& operator=(const cancellation_put_off&) = delete;
+
+ private:
+  int before_;
+};
 
 class true_meanwhile {
  public:
@@ -75,6 +90,7 @@ host_callbacks_t look_up_callbacks(kq_resource_function_t resources) {
 
 input_stream_t* open_stream(kq_resource_function_t resources, void* context,
                             const numa_request_t* numa, decoder_factory_t create_decoder) noexcept {
+  const cancellation_put_off guard;
   if (!resources) resources = default_resource_function;
   try {
     const CExtAllacator allocator(resources, choose_numa_node(numa));
@@ -119,6 +135,7 @@ hevc_dec_wrapper::~hevc_dec_wrapper() {
 
 template <class Work>
 uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feeds) noexcept {
+  const cancellation_put_off guard;
   const bool inside = inside_callback();
   uint32_t result = result_of_failure;
   try {

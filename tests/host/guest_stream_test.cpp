@@ -1,8 +1,11 @@
-// The library as a guest in the host's process: how it uses the host's heap and processors.
+// The library as a guest in the host's process: how it uses the host's heap and processors, and
+// what the host may do to its threads.
 
+#include <pthread.h>
 #include <sched.h>
 
 #include <filesystem>
+#include <optional>
 #include <thread>
 
 #include "support/byte_stream.h"
@@ -111,6 +114,31 @@ TEST(Guest, StartsNoMoreThreadsThanAreOfUse) {
   EXPECT_EQ(started(0xFFFFFFFF), automatic);
   EXPECT_EQ(started(0xFFFE), automatic);
   EXPECT_LE(automatic, std::min(processors_of_this_thread(), 128));
+}
+
+void* interruptible_resources(const char* name) {
+  pthread_testcancel();
+  return StreamHost::resources(name);
+}
+
+TEST(Guest, FinishesItsCallsOnACancelledThread) {
+  const std::string bytes = test_stream("ra_gop8_idr");
+  const std::vector<OutputPicture> expected = decode(bytes);
+  for (const Threading& threading : kThreadings) {
+    std::optional<StreamHost> host;
+    int state = PTHREAD_CANCEL_DISABLE;
+    std::thread([&] {
+      pthread_cancel(pthread_self());
+      host.emplace(threading, interruptible_resources);
+      host->start();
+      host->feed(bytes);
+      host->end();
+      // AddressSanitizer can't follow a thread that really ends so.
+      pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &state);
+    }).join();
+    EXPECT_EQ(state, int{PTHREAD_CANCEL_ENABLE}) << threading;
+    EXPECT_EQ(host->pictures, expected) << threading;
+  }
 }
 
 }  // namespace
