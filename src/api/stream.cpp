@@ -147,7 +147,7 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feed
     // Only feeding leaves requests of this thread's callbacks. What waits behind any other call is
     // a worker's, and stays until the next feed.
     if (feeds) carry_out_requests();
-    if (requests_ & kRequestClose) allocator_.guarded_by(nullptr).destroy(this);
+    if (requests_ & kRequestClose) close();
   }
   return result;
 }
@@ -157,6 +157,12 @@ uint32_t hevc_dec_wrapper::call(uint32_t result_of_failure, Work work, bool feed
 // at other times, and these mustn't read what the host's thread writes.
 bool hevc_dec_wrapper::inside_callback() const {
   return finisher_.load() == std::this_thread::get_id() || decoder_runs_;
+}
+
+void hevc_dec_wrapper::close() noexcept {
+  // A forked child leaves its parent's stream as it is: it hasn't got the workers to wait for.
+  const SharedThreadPool* const pool = decoder_->get_thread_pool();
+  if (!pool || pool->is_of_this_process()) allocator_.guarded_by(nullptr).destroy(this);
 }
 
 bool hevc_dec_wrapper::request(uint32_t requests) {

@@ -83,6 +83,7 @@ class hevc_dec_wrapper final : public i_dec_callbacks {
   bool check_stop();
   bool inside_callback() const;
   void carry_out_requests() noexcept;
+  void close() noexcept;  // frees the wrapper
   void release_held_picture();
 
   uint32_t query(uint32_t code, void* data, uint32_t data_size);

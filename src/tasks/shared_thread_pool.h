@@ -1,6 +1,8 @@
 #pragma once
 // The worker threads and the one queue that they all serve.
 
+#include <unistd.h>
+
 #include <array>
 #include <condition_variable>
 #include <mutex>
@@ -91,6 +93,8 @@ class SharedThreadPool {
   SharedThreadPool& operator=(const SharedThreadPool&) = delete;
 
   unsigned thread_count() const { return static_cast<unsigned>(workers_.size()); }
+  // False in a forked child, which has none of the threads.
+  bool is_of_this_process() const { return process_ == getpid(); }
   TaskQueue& task_queue() { return task_queue_; }
   const TaskQueue& task_queue() const { return task_queue_; }
 
@@ -111,6 +115,7 @@ class SharedThreadPool {
   std::condition_variable done_;  // notified when a plain task is done
   stock<task_context> contexts_;
   ext_vector<std::thread> workers_;
+  const pid_t process_ = getpid();
 };
 
 }  // namespace dec_hevc_core

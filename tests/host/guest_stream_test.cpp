@@ -1,8 +1,10 @@
 // The library as a guest in the host's process: how it uses the host's heap and processors, and
-// what the host may do to its threads.
+// what the host may do to its threads and its process.
 
 #include <pthread.h>
 #include <sched.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <optional>
@@ -138,6 +140,28 @@ TEST(Guest, FinishesItsCallsOnACancelledThread) {
     }).join();
     EXPECT_EQ(state, int{PTHREAD_CANCEL_ENABLE}) << threading;
     EXPECT_EQ(host->pictures, expected) << threading;
+  }
+}
+
+// As an interpreter does by itself when a child ends that has its parent's objects.
+TEST(Guest, LetsAForkedChildCloseItsParentsStream) {
+  const std::string bytes = test_stream("ra_gop8_idr");
+  for (const Threading& threading : kThreadings) {
+    StreamHost host(threading);
+    host.start();
+    host.feed(std::string_view(bytes).substr(0, bytes.size() / 2));
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);  // ends a child that hangs
+      host.close();
+      _exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << threading;
+    host.feed(std::string_view(bytes).substr(bytes.size() / 2));
+    host.end();
+    EXPECT_EQ(host.pictures, decode(bytes)) << threading;
   }
 }
 
