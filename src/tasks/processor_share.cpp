@@ -8,12 +8,10 @@ namespace dec_hevc_core {
 
 constinit processor_share::all_pools_t processor_share::all_;
 
-processor_share::processor_share(unsigned processors) : processors_(processors) {
-  // A forked child has none of its parent's workers.
-  static const int registered =
-      pthread_atfork(nullptr, nullptr, [] { all_.workers = all_.pools = 0; });
-  static_cast<void>(registered);
-}
+// A forked child has none of its parent's workers. Registered at start-up, not by the first pool:
+// if another thread forked meanwhile, the child's own first pool would wait for ever.
+const int processor_share::registered_ =
+    pthread_atfork(nullptr, nullptr, [] { all_.workers = all_.pools = 0; });
 
 void processor_share::count(int change) {
   const bool was_awake = awake_ > 0;

@@ -10,7 +10,7 @@ namespace dec_hevc_core {
 
 class processor_share {
  public:
-  explicit processor_share(unsigned processors);
+  explicit processor_share(unsigned processors) : processors_(processors) {}
 
   // Counts one of the pool's workers that wakes up (1) or falls asleep (-1). For one thread at a
   // time; so are the two questions below.
@@ -33,6 +33,7 @@ class processor_share {
     std::atomic<unsigned> pools{0};    // that have such workers
   };
   static all_pools_t all_;
+  static const int registered_;
 
   const unsigned processors_;
   unsigned awake_ = 0;
