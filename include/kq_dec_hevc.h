@@ -391,10 +391,15 @@ typedef struct decoder_config_t {
  * alone: err_printf and the memory functions must not call the library.
  *
  * Threads. pic_decoded_callback and error_callback with KQ_ERROR_DECODING may run on a worker
- * thread, while another thread is in a call on the stream. They should return soon: meanwhile the
+ * thread, while another thread is in a call on the stream. That call may wait for them: they must
+ * not take a lock that the host holds during its calls. They should return soon: meanwhile the
  * stream has a worker less. From there only the stream's reset slot and CTRL_DISCARD may be used. A
  * copy_bytes that is under way carries them out when it is done; otherwise the next one does before
- * it takes a byte, and user data queued until then go too. The feeding thread closes. */
+ * it takes a byte, and user data queued until then go too. The feeding thread closes. A thread that
+ * is cancelled (pthread_cancel) finishes its call first.
+ *
+ * Processes. A forked child may open streams of its own, but not use its parent's: it may only
+ * close them, which the parent doesn't notice. */
 typedef void* (*kq_resource_function_t)(const char* name);
 typedef uint8_t (*kq_callback_t)(const void* record, void* context);
 typedef uint8_t (*kq_error_callback_t)(uint32_t code, void* context);
