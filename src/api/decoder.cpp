@@ -73,6 +73,7 @@ uint64_t decoder_c::decode(const uint8_t* data, uint64_t size, uint32_t& state_w
 
 void decoder_c::report_memory_failure(uint32_t& state_word) {
   if (!memory_failed_.exchange(false)) return;
+  stream_.memory_is_short = true;
   callbacks_.error(KQ_ERROR_MEMORY);
   state_word |= KQ_STATE_ERROR;
 }

@@ -60,6 +60,11 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void submit_current();
 
   bool wait_free_picture();
+  size_t reserve() const;
+  bool free_unused();
+  bool make_room();
+  template <class Work>
+  auto with_room(Work work);
   bool take_planes();
   bool deliver_output();
   void report_memory_failure(uint32_t& state_word);

@@ -230,10 +230,23 @@ void decoder_c::make_next_current() {
   run_.current_is_over = false;
 }
 
+// Does work that takes memory, and does it again for as long as room can be made.
+template <class Work>
+auto decoder_c::with_room(Work work) {
+  for (;;) {
+    try {
+      return work();
+    } catch (const std::bad_alloc&) {
+      if (!make_room()) throw;
+    }
+  }
+}
+
 void decoder_c::add_segment(const bit_reader_t& reader) {
-  Segment* const segment = current_ && !run_.current_is_over
-                               ? current_->segments.add_segment(*current_, header_, reader)
-                               : nullptr;
+  Segment* const segment =
+      current_ && !run_.current_is_over
+          ? with_room([&] { return current_->segments.add_segment(*current_, header_, reader); })
+          : nullptr;
   if (!segment) {
     if (header_.first_slice_segment_in_pic_flag) lose_sequence_start();
     stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
@@ -326,8 +339,11 @@ void decoder_c::prepare_picture(picture_c& picture) {
   try {
     picture.begin();
     if (!picture.has_state(kPictureNotDecoded)) {
-      pipeline::prepare_units(picture);
-      update_engine(*picture.sps);
+      with_room([&] {
+        pipeline::prepare_units(picture);
+        update_engine(*picture.sps);
+      });
+      while (!engine_->take_planes(picture, reserve()) && make_room()) continue;
     }
   } catch (const std::bad_alloc&) {
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
@@ -419,25 +435,37 @@ bool decoder_c::wait_free_picture() {
   return true;
 }
 
+// What is left free beside the planes, because not everything can wait for memory: parameter sets
+// and messages can't, nor the tasks of the pictures in flight. Each worker has up to some ten of
+// these, and each takes 110 KB.
+size_t decoder_c::reserve() const { return size_t{1 + worker_count()} << 20; }
+
+// Frees memory that nobody uses; false when there is none.
+bool decoder_c::free_unused() {
+  stream_.memory_is_short = true;
+  return dpb_.free_unused() || (engine_ && engine_->free_unused());
+}
+
+// Makes room where no picture can be output: frees what nobody uses, or waits until a picture in
+// flight is finished. False when there is neither.
+bool decoder_c::make_room() { return free_unused() || (engine_ && engine_->wait_picture()); }
+
 // Gives the picture in hand its planes. False when there is no memory for them, or not as much
-// again for the tasks of the pictures in flight: these can't wait for it. What nobody uses makes
-// room.
+// again for its work planes, and the reserve. What nobody uses makes room.
 bool decoder_c::take_planes() {
   if (!current_ || current_->sps->chroma_format_idc != 1) return true;
   picture_c& picture = *current_;
-  constexpr size_t kTasks = size_t{4} << 20;  // some forty of them, beside their work planes
   do {
     try {
       picture.alloc_planes(*picture.sps);
       // While memory suffices, what is there already will do for the next pictures, too.
-      const bool asks = get_thread_pool() && (picture.planes_are_new || stream_.memory_is_short);
+      const bool asks = picture.planes_are_new || stream_.memory_is_short;
       const size_t size = picture.geometry(0).plane_bytes + 2 * picture.geometry(1).plane_bytes;
-      if (!asks || allocator_.has_room_for(size + kTasks)) return true;
+      if (!asks || allocator_.has_room_for(size + reserve())) return true;
       if (picture.planes_are_new) picture.free_coding_tree();
     } catch (const std::bad_alloc&) {
     }
-    stream_.memory_is_short = true;
-  } while (dpb_.free_unused() || (engine_ && engine_->free_unused()));
+  } while (free_unused());
   return false;
 }
 

@@ -105,6 +105,16 @@ mtp::~mtp() {
   for (pipeline_job_t* job : jobs_) allocator_.destroy(job);
 }
 
+bool mtp::take_planes(picture_c& picture, size_t room) {
+  wait_for_room();
+  try {
+    work_planes_.take(picture, picture.progress.ordered(), room);
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
 void mtp::submit_picture(picture_c& picture) {
   pipeline_job_t& job = take_job(picture);
   if (!picture.has_state(kPictureNotDecoded)) make_tasks(job);
@@ -162,9 +172,14 @@ bool mtp::has_room() const {
          (in_flight_ < jobs_.size() && tasks < kTasksOfWorker * pool_.thread_count());
 }
 
-mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
+std::unique_lock<std::mutex> mtp::wait_for_room() {
   std::unique_lock guard(lock_);
   changed_.wait(guard, [&] { return has_room(); });
+  return guard;
+}
+
+mtp::pipeline_job_t& mtp::take_job(picture_c& picture) {
+  const std::unique_lock guard = wait_for_room();
   pipeline_job_t& job = job_at(in_flight_++);
   // Workers are worth keeping awake only while pictures come as fast as they are decoded: a host
   // that feeds at the pace of playback gains nothing from it, and pays with processor time. So they

@@ -19,6 +19,7 @@ class mtp final : public queue {
 
   bool has_workers() const { return pool_.thread_count() > 0; }
 
+  bool take_planes(picture_c& picture, size_t room) override;
   void submit_picture(picture_c& picture) override;
   void drop_pictures() override;
   void wait_idle() override;
@@ -36,6 +37,7 @@ class mtp final : public queue {
   size_t max_pictures() const { return jobs_.size() - 1; }
   pipeline_job_t& job_at(unsigned i) const { return *jobs_[(first_ + i) % jobs_.size()]; }
   bool has_room() const;
+  std::unique_lock<std::mutex> wait_for_room();
   bool has_readers(const picture_c& picture) const;
   pipeline_job_t& take_job(picture_c& picture);
   bool stays_in_one_piece(const picture_c& picture) const;

@@ -10,6 +10,15 @@ stp::stp(const CExtAllacator& allocator, picture_sink& sink)
       work_planes_(allocator),
       units_(StlAllocatorT<decode_unit_t>(allocator)) {}
 
+bool stp::take_planes(picture_c& picture, size_t room) {
+  try {
+    work_planes_.take(picture, tiles_of(*picture.pps).columns == 1, room);
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
+}
+
 void stp::submit_picture(picture_c& picture) {
   if (!picture.has_state(kPictureNotDecoded)) {
     try {

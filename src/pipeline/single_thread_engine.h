@@ -10,11 +10,12 @@ namespace hevc::decoder::pipeline {
 class stp final : public queue {
  public:
   stp(const CExtAllacator& allocator, picture_sink& sink);
+  bool take_planes(picture_c& picture, size_t room) override;
   void submit_picture(picture_c& picture) override;
   void drop_pictures() override {}
   void wait_idle() override {}
   bool wait_picture() override { return false; }
-  bool free_unused() override { return false; }
+  bool free_unused() override { return work_planes_.free_unused(); }
   SharedThreadPool* get_thread_pool() override { return nullptr; }
 
  private:

@@ -33,8 +33,8 @@ work_planes::~work_planes() {
   for (entry* e : entries_) allocator_.destroy(e);
 }
 
-void work_planes::take(picture_c& picture, bool in_rows) {
-  if (!uses_sao(picture)) return;
+void work_planes::take(picture_c& picture, bool in_rows, size_t room) {
+  if (!picture.works_in_place() || !uses_sao(picture)) return;
   if (in_rows) {
     work_window::prepare_lines(picture);
     picture.work_place = in_windows_t{};
@@ -54,6 +54,10 @@ void work_planes::take(picture_c& picture, bool in_rows) {
     e.luma = e.chroma = {};
     e.planes.release();
     e.planes.allocate(luma, chroma);
+    if (!allocator_.has_room_for(room)) {
+      e.planes.release();
+      throw std::bad_alloc();
+    }
     e.luma = luma;
     e.chroma = chroma;
   }
@@ -71,11 +75,11 @@ void work_planes::give_back(picture_c& picture) noexcept {
 
 bool work_planes::free_unused() {
   const std::lock_guard guard(lock_);
-  const auto unused =
-      std::find_if(entries_.begin(), entries_.end(), [](entry* e) { return !e->user; });
+  const auto unused = std::find_if(entries_.begin(), entries_.end(),
+                                   [](entry* e) { return !e->user && e->planes.plane[0]; });
   if (unused == entries_.end()) return false;
-  allocator_.destroy(*unused);
-  entries_.erase(unused);
+  (*unused)->luma = (*unused)->chroma = {};
+  (*unused)->planes.release();
   return true;
 }
 

@@ -98,6 +98,91 @@ TEST(LimitedMemory, LosesNoPicture) {
   counting_host::start();
 }
 
+// Counts the good pictures, and no more: so it feeds as fast as they are decoded.
+struct FastHost {
+  static inline int good = 0;
+
+  static uint8_t count(const void* record, void*) {
+    good += static_cast<const picture_info_t*>(record)->decoding_error == 0;
+    return 1;
+  }
+  static void* resources(const char* name) {
+    return std::string_view(name) == "pic_output_callback" ? reinterpret_cast<void*>(count)
+                                                           : StreamHost::resources(name);
+  }
+};
+
+struct Join {
+  const char* before;
+  uint32_t sao_before;  // the host's mode
+  const char* after;
+};
+
+// What comes first has filled the memory when larger pictures, more slices or SAO begin. Each mode
+// gets by with less than it takes without a limit.
+TEST(LimitedMemory, LosesNoPictureBehindAJoin) {
+  const auto several = [](const char* name) {
+    std::string result;
+    for (int i = 0; i < 12; ++i) result += test_stream(name);
+    return result;
+  };
+  for (const Join& join : {Join{"tiles3x2_10bit", KQ_FILTER_OFF, "tiles3x2_10bit"},
+                           Join{"ra_gop8_idr", KQ_FILTER_ON, "tiles3x2_10bit"},
+                           Join{"base_medium", KQ_FILTER_ON, "slices_midrow_nolf_ctb64"}}) {
+    const std::string before = several(join.before), after = several(join.after);
+    for (const Threading& threading : {Threading{0}, Threading{1, 8}}) {
+      const auto count_good = [&](size_t limit) {
+        counting_host::start();
+        counting_host::limit = limit;
+        FastHost::good = 0;
+        StreamHost host(threading, FastHost::resources);
+        host.start();
+        host.control(CTRL_SET_SAO_MODE, join.sao_before);
+        host.feed(before);
+        host.control(CTRL_SET_SAO_MODE, KQ_FILTER_ON);
+        host.feed(after);
+        host.end();
+        return FastHost::good;
+      };
+      const int expected = count_good(SIZE_MAX);
+      const size_t taken = counting_host::most_bytes;
+      for (int percent = 85; percent < 100; percent += 5) {
+        EXPECT_EQ(count_good(taken * percent / 100), expected)
+            << join.before << ", " << join.after << ", " << threading << ", " << percent << " %";
+      }
+    }
+  }
+  counting_host::start();
+}
+
+// The host has less to give than before. What is left of other pictures, and of the tasks that
+// decoded them, makes room for larger ones and for more slices.
+TEST(LimitedMemory, TakesBackWhatIsLeftOver) {
+  const std::pair<const char*, const char*> kPairs[] = {
+      {"tiles_narrow", "tiles3x2_10bit"}, {"base_medium", "slices_bytes_dependent_bytes"}};
+  for (const auto& [before, after] : kPairs) {
+    const std::string earlier = test_stream(before), bytes = test_stream(after);
+    counting_host::start();
+    const std::vector<OutputPicture> expected = decode(bytes);
+    const size_t needed = counting_host::most_bytes + (1 << 20);  // with a task for each worker
+    for (const Threading& threading : {Threading{0}, Threading{1, 8}, Threading{2, 8}}) {
+      counting_host::start();
+      StreamHost host(threading);
+      host.start();
+      for (int i = 0; i < 12; ++i) host.feed(earlier);
+      host.end();
+      host.pictures.clear();
+      for (const NalUnits& unit : access_units(split(bytes))) {
+        host.feed(join(unit));
+        counting_host::limit = needed;
+      }
+      host.end();
+      EXPECT_EQ(host.pictures, expected) << before << ", " << after << ", " << threading;
+    }
+  }
+  counting_host::start();
+}
+
 // Memory runs out when the pictures' size changes, and their old memory has gone by then. The next
 // stream has the old size again.
 TEST(OutOfMemoryAtAChangeOfSize, HurtsNoLaterStream) {

@@ -11,6 +11,7 @@ struct counting_host {
   static inline std::atomic<int> blocks = 0;       // taken and not given back
   static inline std::atomic<int> allocations = 0;  // since the last start()
   static inline std::atomic<size_t> bytes = 0;     // in these blocks
+  // Without a block that comes back before the next is taken: that only asks whether there is room.
   static inline std::atomic<size_t> most_bytes = 0;
   static inline size_t limit = SIZE_MAX;  // for them
   static inline int fail_from = 1e9;      // the first allocation that fails
@@ -31,7 +32,7 @@ struct counting_host {
       bytes -= size;
       return nullptr;
     }
-    if (sum > most_bytes) most_bytes = sum;
+    if (sum - size > most_bytes) most_bytes = sum - size;
     ++blocks;
     auto* const block = static_cast<uint64_t*>(std::malloc(size + 8));
     *block = size;
