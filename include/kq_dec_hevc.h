@@ -366,9 +366,9 @@ typedef struct decoder_config_t {
  * thread. The library's own functions ask the system for huge pages for pictures; the host's do
  * well to do so.
  *
- * Ordinary streams of 1920x1080 take up to 40 MB with KQ_THREADING_OFF, and 190 by default on eight
- * processors; with 10 bits 60 and 250. Those of 3840x2160 take 150 and 630, with 10 bits 250 and
- * 1060. A limit between the two costs speed, not pictures: the library asks for more than a picture
+ * Ordinary streams of 1920x1080 take up to 40 MB with KQ_THREADING_OFF, and 200 by default on eight
+ * processors; with 10 bits 60 and 260. Those of 3840x2160 take 160 and 640, with 10 bits 270 and
+ * 1070. A limit between the two costs speed, not pictures: the library asks for more than a picture
  * needs, gives that back at once, and takes fewer pictures at a time when the answer is null.
  *
  * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours.
