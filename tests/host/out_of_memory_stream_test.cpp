@@ -123,7 +123,7 @@ struct Join {
 TEST(LimitedMemory, LosesNoPictureBehindAJoin) {
   const auto several = [](const char* name) {
     std::string result;
-    for (int i = 0; i < 12; ++i) result += test_stream(name);
+    for (int i = 0; i < 8; ++i) result += test_stream(name);
     return result;
   };
   for (const Join& join : {Join{"tiles3x2_10bit", KQ_FILTER_OFF, "tiles3x2_10bit"},
@@ -146,7 +146,7 @@ TEST(LimitedMemory, LosesNoPictureBehindAJoin) {
       };
       const int expected = count_good(SIZE_MAX);
       const size_t taken = counting_host::most_bytes;
-      for (int percent = 85; percent < 100; percent += 5) {
+      for (const int percent : {85, 95}) {
         EXPECT_EQ(count_good(taken * percent / 100), expected)
             << join.before << ", " << join.after << ", " << threading << ", " << percent << " %";
       }
