@@ -64,7 +64,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   bool free_unused();
   bool make_room();
   template <class Work>
-  auto with_room(Work work);
+  void with_room(Work work);
   bool take_planes();
   bool deliver_output();
   void report_memory_failure(uint32_t& state_word);

@@ -230,23 +230,11 @@ void decoder_c::make_next_current() {
   run_.current_is_over = false;
 }
 
-// Does work that takes memory, and does it again for as long as room can be made.
-template <class Work>
-auto decoder_c::with_room(Work work) {
-  for (;;) {
-    try {
-      return work();
-    } catch (const std::bad_alloc&) {
-      if (!make_room()) throw;
-    }
-  }
-}
-
 void decoder_c::add_segment(const bit_reader_t& reader) {
-  Segment* const segment =
-      current_ && !run_.current_is_over
-          ? with_room([&] { return current_->segments.add_segment(*current_, header_, reader); })
-          : nullptr;
+  Segment* segment = nullptr;
+  if (current_ && !run_.current_is_over) {
+    with_room([&] { segment = current_->segments.add_segment(*current_, header_, reader); });
+  }
   if (!segment) {
     if (header_.first_slice_segment_in_pic_flag) lose_sequence_start();
     stop_ = callbacks_.error(KQ_ERROR_SLICE_HEADER) != 0;
@@ -343,7 +331,7 @@ void decoder_c::prepare_picture(picture_c& picture) {
         pipeline::prepare_units(picture);
         update_engine(*picture.sps);
       });
-      while (!engine_->take_planes(picture, reserve()) && make_room()) continue;
+      while (!engine_->take_work_planes(picture, reserve()) && make_room()) continue;
     }
   } catch (const std::bad_alloc&) {
     picture.set_state(kPictureError | kPictureNotDecoded | kPictureNotOutput);
@@ -449,6 +437,18 @@ bool decoder_c::free_unused() {
 // Makes room where no picture can be output: frees what nobody uses, or waits until a picture in
 // flight is finished. False when there is neither.
 bool decoder_c::make_room() { return free_unused() || (engine_ && engine_->wait_picture()); }
+
+// Does work that takes memory, and does it again for as long as room can be made.
+template <class Work>
+void decoder_c::with_room(Work work) {
+  for (;;) {
+    try {
+      return work();
+    } catch (const std::bad_alloc&) {
+      if (!make_room()) throw;
+    }
+  }
+}
 
 // Gives the picture in hand its planes. False when there is no memory for them, or not as much
 // again for its work planes, and the reserve. What nobody uses makes room.

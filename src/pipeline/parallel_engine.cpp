@@ -105,7 +105,7 @@ mtp::~mtp() {
   for (pipeline_job_t* job : jobs_) allocator_.destroy(job);
 }
 
-bool mtp::take_planes(picture_c& picture, size_t room) {
+bool mtp::take_work_planes(picture_c& picture, size_t room) {
   wait_for_room();
   try {
     work_planes_.take(picture, picture.progress.ordered(), room);

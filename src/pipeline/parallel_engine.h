@@ -19,7 +19,7 @@ class mtp final : public queue {
 
   bool has_workers() const { return pool_.thread_count() > 0; }
 
-  bool take_planes(picture_c& picture, size_t room) override;
+  bool take_work_planes(picture_c& picture, size_t room) override;
   void submit_picture(picture_c& picture) override;
   void drop_pictures() override;
   void wait_idle() override;

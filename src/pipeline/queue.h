@@ -24,7 +24,7 @@ class queue {
   // Takes the work planes of a picture that is to be decoded, once the engine has a place for it.
   // False when there is no memory for them, or then not for `room` bytes more. It can be submitted
   // all the same, and does without that room; without work planes it is concealed.
-  virtual bool take_planes(picture_c& picture, size_t room) = 0;
+  virtual bool take_work_planes(picture_c& picture, size_t room) = 0;
   // Decodes the picture, unless it is marked not to be decoded. The picture belongs to the engine
   // until the sink has it.
   virtual void submit_picture(picture_c& picture) = 0;

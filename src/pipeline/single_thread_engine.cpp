@@ -10,7 +10,7 @@ stp::stp(const CExtAllacator& allocator, picture_sink& sink)
       work_planes_(allocator),
       units_(StlAllocatorT<decode_unit_t>(allocator)) {}
 
-bool stp::take_planes(picture_c& picture, size_t room) {
+bool stp::take_work_planes(picture_c& picture, size_t room) {
   try {
     work_planes_.take(picture, tiles_of(*picture.pps).columns == 1, room);
     return true;

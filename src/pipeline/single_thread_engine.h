@@ -10,7 +10,7 @@ namespace hevc::decoder::pipeline {
 class stp final : public queue {
  public:
   stp(const CExtAllacator& allocator, picture_sink& sink);
-  bool take_planes(picture_c& picture, size_t room) override;
+  bool take_work_planes(picture_c& picture, size_t room) override;
   void submit_picture(picture_c& picture) override;
   void drop_pictures() override {}
   void wait_idle() override {}
