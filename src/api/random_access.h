@@ -77,7 +77,7 @@ class random_access_t {
     size_t size;
     std::array<uint8_t, 64> data;
   };
-  std::array<known_segment_t, 256> segments_ = {};
+  std::array<known_segment_t, 128> segments_ = {};
   recovery_points_t recovery_points_;
 };
 

@@ -16,7 +16,10 @@ namespace {
 class cancellation_put_off {
  public:
   cancellation_put_off() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before_); }
-  ~cancellation_put_off() { pthread_setcancelstate(before_, nullptr); }
+  ~cancellation_put_off() {
+    // Only ever on again: fibers that take turns in callbacks don't leave their calls in order.
+    if (before_ == PTHREAD_CANCEL_ENABLE) pthread_setcancelstate(before_, nullptr);
+  }
   cancellation_put_off(const cancellation_put_off&) = delete;
   cancellation_put_off& operator=(const cancellation_put_off&) = delete;
 

@@ -1,5 +1,7 @@
 // Hosts whose streams run on fibers, which take turns inside the callbacks.
 
+#include <pthread.h>
+
 #include <thread>
 
 #include "support/stream_host.h"
@@ -49,6 +51,9 @@ TEST(Fibers, TakeTurnsInsideCallbacks) {
         change_threads ? std::thread(take_turns).join() : take_turns();
       }
       EXPECT_EQ(taken_inside, 0u);
+      int state = PTHREAD_CANCEL_ENABLE;  // threads can still be cancelled
+      pthread_setcancelstate(state, &state);
+      EXPECT_EQ(state, int{PTHREAD_CANCEL_ENABLE});
       for (const StreamHost& host : hosts) EXPECT_EQ(host.pictures, expected);
     }
   }
