@@ -214,7 +214,7 @@ enum {
 enum {
   KQ_INPUT_STREAM = 0,      /* only start codes divide the bytes. So the last NAL unit waits for the
                                next one's, and CTRL_DISCARD or a reset drops it, a parameter set,
-                               too. Data with size 0 ends it before */
+                               too. Feeding data with size 0 ends it at once */
   KQ_INPUT_NAL_UNITS = 1,   /* a buffer's end ends a NAL unit too; one that comes alone, as from MP4
                                or RTP, then needs no start code. A picture is complete only when
                                the first slice of the next one comes */

@@ -194,8 +194,8 @@ void decoder_c::start_picture(const active_parameter_sets_t& active, const bit_r
     stop_ = callbacks_.error(KQ_ERROR_PICTURE_SETUP) != 0;
   }
 
-  // Where decoding begins in the middle of a stream, this may be a picture from which no other
-  // counts: but there is none before it.
+  // Order counts go on from the very first picture, whatever its kind: where decoding begins in the
+  // middle of a stream, there is none before it.
   if (stream_.decode_counter == 1) header_.prevTid0Pic = picture.PicOrderCntVal;
 
   if (random_access_.start_picture(picture)) dpb_.forget_undecoded(picture);
@@ -426,9 +426,12 @@ bool decoder_c::wait_free_picture() {
 // What is left free beside the planes, because not everything can wait for memory: parameter sets
 // and messages can't, nor the tasks of the pictures in flight. Each worker has up to some ten of
 // these, and each takes 110 KB.
-size_t decoder_c::reserve() const { return size_t{1 + worker_count()} << 20; }
+size_t decoder_c::reserve() const {
+  const SharedThreadPool* const pool = engine_ ? engine_->get_thread_pool() : nullptr;
+  return size_t{1 + (pool ? pool->thread_count() : 0)} << 20;
+}
 
-// Frees memory that nobody uses; false when there is none.
+// For when the host has refused memory: frees what nobody uses. False when there is none.
 bool decoder_c::free_unused() {
   stream_.memory_is_short = true;
   return dpb_.free_unused() || (engine_ && engine_->free_unused());
