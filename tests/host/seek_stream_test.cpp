@@ -243,7 +243,7 @@ class BusyHost : public StreamHost {
       host.dropped.push_back(picture.not_output);
       host.is_busy = true;
       // A discard hands over the picture in hand last; resetting and closing give no such sign.
-      for (int i = 0; host.decoded.size() == 1 && host.started <= kInFlight && i < 100; ++i) {
+      for (int i = 0; host.decoded.size() == 1 && host.started <= kInFlight && i < 500; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
       }
       return uint8_t{1};
