@@ -84,7 +84,9 @@ bool random_access_t::start_picture(picture_c& picture) {
   const bool was_skipping = skips_left_ != 0;
   skips_left_ = recovers || !was_skipping ? 0 : skips_left_ - 1;
   // The order counts of skipped pictures may not fit those of the ones that come now.
-  if (was_skipping && recovers) picture.set_state(kPictureOutputsPrior);
+  if (was_skipping && (recovers || is_irap(picture.nal_unit_type))) {
+    picture.set_state(kPictureOutputsPrior);
+  }
   trailing_pictures_ += is_new && picture.nal_unit_type < kNalRadlN;
   if (is_irap(picture.nal_unit_type)) {
     skips_left_ = 0;

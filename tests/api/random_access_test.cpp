@@ -81,6 +81,18 @@ TEST_F(RandomAccess, TellsPicturesOfAnotherSequence) {
   }
 }
 
+// However long ago they were, skipped pictures must not keep their places in the order.
+TEST_F(RandomAccess, LetsOutAllBeforeThePictureThatEndsSkipping) {
+  random_access_t random_access;
+  random_access.discard();
+  random_access.start_picture(start({kTrailing, 100}));
+  for (int32_t i = 0; i < 50; ++i) random_access.start_picture(start({kTrailing, i}));
+  picture_c& cra = start({kNalCra, 50});
+  EXPECT_FALSE(random_access.is_of_another_sequence(cra, false));
+  random_access.start_picture(cra);
+  EXPECT_TRUE(cra.has_state(kPictureOutputsPrior));
+}
+
 // Pictures in still scenes: the letter is a picture's data, its place its order count.
 TEST_F(RandomAccess, KnowsPicturesThatComeAgain) {
   const struct {
