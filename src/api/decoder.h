@@ -60,7 +60,7 @@ class decoder_c final : public i_dec_hevc, private pipeline::picture_sink {
   void submit_current();
 
   bool wait_free_picture();
-  size_t reserve() const;
+  size_t reserve();
   bool free_unused();
   bool make_room();
   template <class Work>

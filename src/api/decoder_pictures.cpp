@@ -426,8 +426,8 @@ bool decoder_c::wait_free_picture() {
 // What is left free beside the planes, because not everything can wait for memory: parameter sets
 // and messages can't, nor the tasks of the pictures in flight. Each worker has up to some ten of
 // these, and each takes 110 KB.
-size_t decoder_c::reserve() const {
-  const SharedThreadPool* const pool = engine_ ? engine_->get_thread_pool() : nullptr;
+size_t decoder_c::reserve() {
+  const SharedThreadPool* const pool = get_thread_pool();
   return size_t{1 + (pool ? pool->thread_count() : 0)} << 20;
 }
 
