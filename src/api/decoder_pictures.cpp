@@ -100,7 +100,10 @@ void decoder_c::process_slice_segment(bit_reader_t& reader) {
       }
     } else if (!run_.current_is_over) {
       if (next_) current_->sei.take(next_->sei);  // what came between the slices
-      if (random_access_.replaces_segment(header_, reader)) {
+      // A picture without its references may have come late, from the sequence before: it tells
+      // nothing of this one.
+      if (!current_->has_state(kPictureLacksReferences) &&
+          random_access_.replaces_segment(header_, reader)) {
         // It seemed to come again, but only its first slice does: its sequence's start was lost.
         current_->damaged_at = current_->decode_number;
         run_.sequence_lost = true;

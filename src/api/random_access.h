@@ -23,9 +23,9 @@ class random_access_t {
   // Whether a starting picture can't be of the latest one's sequence: the start of its own was
   // lost, or the stream goes on elsewhere. `is_repeated`: the same picture has come before.
   bool is_of_another_sequence(const picture_c& picture, bool is_repeated) const;
-  // Call it for each further slice segment of a picture; the reader stands at its data. True when
-  // an earlier picture of the sequence had another one in its place: then this picture doesn't
-  // repeat it, although it began so.
+  // Call it for each further slice segment of a picture that has its references; the reader stands
+  // at its data. True when an earlier picture of the sequence had another one in its place: then
+  // this picture doesn't repeat it, although it began so.
   bool replaces_segment(const slice_segment_header_t& header, const bit_reader_t& reader);
 
   // Call it for each picture as it starts, once its predecessor is settled. Sets the picture's

@@ -150,19 +150,21 @@ TEST(DamagedPicture, DoesNotReferToAnotherIdrPicture) {
     const char* stream;
     size_t kept;  // pictures of the first sequence
     bool ends;    // with a NAL unit that says so
-  } cases[] = {
-      {"aud_vps_period", 1, true}, {"ra_gop8_idr", 2, false}, {"still_upper_half", 3, false}};
+    size_t lost;  // pictures of the second one
+  } cases[] = {{"aud_vps_period", 1, true, 1},
+               {"ra_gop8_idr", 2, false, 1},
+               {"still_upper_half", 4, false, 3}};
   for (const auto& test : cases) {
     const std::string bytes = test_stream(test.stream);
     const std::vector<NalUnits> pictures = access_units(split(bytes));
     const auto is_idr = [](const NalUnits& picture) {
       return std::any_of(picture.begin(), picture.end(), std::mem_fn(&NalUnit::is_idr));
     };
-    auto second = std::find_if(pictures.begin() + 1, pictures.end(), is_idr);
+    const auto second = std::find_if(pictures.begin() + 1, pictures.end(), is_idr);
     std::string damaged;
     for (size_t i = 0; i < test.kept; ++i) damaged += join(pictures[i]);
     if (test.ends) damaged += join({nal_unit(kNalEos, "")});
-    while (++second != pictures.end()) damaged += join(*second);
+    for (auto i = second + test.lost; i != pictures.end(); ++i) damaged += join(*i);
 
     const std::vector<OutputPicture> whole = decode(bytes);
     for (const Threading& threading : kThreadings) {
@@ -171,6 +173,26 @@ TEST(DamagedPicture, DoesNotReferToAnotherIdrPicture) {
             << picture << " of " << test.stream << ", " << threading;
       }
     }
+  }
+}
+
+// A picture comes late, behind the next IDR picture. Those that follow have its order count once
+// more, and a first slice like its own, but are right.
+TEST(LatePicture, MarksNoneOfTheNextSequence) {
+  const std::string bytes = test_stream("still_upper_half");
+  std::vector<NalUnits> pictures = access_units(split(bytes));
+  std::vector<OutputPicture> expected = decode(bytes);
+  constexpr int kLate = 3, kItsOrderCount = 1, kSecondIdr = 10;
+  ASSERT_TRUE(pictures[kSecondIdr][0].is_idr());
+  std::rotate(pictures.begin() + kLate, pictures.begin() + kLate + 1,
+              pictures.begin() + kSecondIdr + 1);
+  std::string late;
+  for (const NalUnits& picture : pictures) late += join(picture);
+  expected.erase(expected.begin() + kItsOrderCount);
+  for (const Threading& threading : kThreadings) {
+    std::vector<OutputPicture> output = decode(late, threading);
+    std::erase_if(output, [](const OutputPicture& picture) { return picture.damaged; });
+    EXPECT_EQ(output, expected) << threading;
   }
 }
 
