@@ -54,7 +54,7 @@ void work_planes::take(picture_c& picture, bool in_rows, size_t room) {
     e.luma = e.chroma = {};
     e.planes.release();
     e.planes.allocate(luma, chroma);
-    if (!allocator_.has_room_for(room)) {
+    if (room > 0 && !allocator_.has_room_for(room)) {
       e.planes.release();
       throw std::bad_alloc();
     }

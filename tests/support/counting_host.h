@@ -25,6 +25,7 @@ struct counting_host {
     recovers = only_one;
   }
   static void* take(uint64_t size) {
+    if (size == 0) return nullptr;  // as some do
     const int index = allocations++;
     if (recovers ? index == fail_from : index >= fail_from) return nullptr;
     const size_t sum = bytes += size;
