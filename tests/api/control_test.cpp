@@ -264,15 +264,31 @@ TEST_F(StreamObject, ResettingFromACallbackWaitsForTheOuterCall) {
   }
 }
 
+TEST_F(StreamObject, APictureThatComesWhileDiscardingMayAskForMore) {
+  open_with_callbacks([&](const char*, const void*) {
+    if (decoder->log != "discard ") return uint8_t{0};
+    EXPECT_EQ(end(), 0u);
+    stream->reset(stream);
+    return uint8_t{0};
+  });
+  decoder->on_idle = [&] { decoder->callbacks.pic(decoder->picture); };
+  EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE);
+  EXPECT_EQ(decoder->log, "discard reset ");
+}
+
 TEST_F(StreamObject, AResetFromAWorkersCallbackLeavesTheHeldPictureUntilTheNextFeed) {
   const struct {
     std::function<void()> ask;
     std::string log;
-  } cases[] = {{[&] { stream->reset(stream); }, "reset "},
-               {[&] { EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE); }, "discard "}};
+    bool is_damage;  // what the worker reports, in place of a picture
+  } cases[] = {{[&] { stream->reset(stream); }, "reset ", false},
+               {[&] { EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE); }, "discard ", false},
+               {[&] { EXPECT_EQ(control(CTRL_DISCARD), KQ_CONTROL_DONE); }, "discard ", true}};
   for (const auto& test : cases) {
     open_with_callbacks([&](const char* name, const void*) {
-      if (name == std::string("pic_decoded_callback")) test.ask();
+      if (name == std::string(test.is_damage ? "error_callback" : "pic_decoded_callback")) {
+        test.ask();
+      }
       return uint8_t{0};
     });
     picture_info_t& info = decoder->picture.info;
@@ -281,7 +297,10 @@ TEST_F(StreamObject, AResetFromAWorkersCallbackLeavesTheHeldPictureUntilTheNextF
     std::memset(decoder->samples, 99, sizeof decoder->samples);
     control(CTRL_START_DECODING);
     feed("o");
-    std::thread([&] { decoder->callbacks.pic_decoded(decoder->picture); }).join();
+    std::thread([&] {
+      test.is_damage ? decoder->callbacks.error(KQ_ERROR_DECODING)
+                     : decoder->callbacks.pic_decoded(decoder->picture);
+    }).join();
 
     EXPECT_NE(control(CTRL_GET_AND_CLEAR_STATE) & KQ_STATE_PICTURE, 0u);
     EXPECT_EQ(ask<sps_t>(CTRL_GET_SPS), &decoder->sps);
