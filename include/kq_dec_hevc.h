@@ -369,7 +369,8 @@ typedef struct decoder_config_t {
  * Ordinary streams of 1920x1080 take up to 40 MB with KQ_THREADING_OFF, and 200 by default on eight
  * processors; with 10 bits 60 and 260. Those of 3840x2160 take 160 and 640, with 10 bits 270 and
  * 1070. A limit between the two costs speed, not pictures: the library asks for more than a picture
- * needs, gives that back at once, and takes fewer pictures at a time when the answer is null.
+ * needs, 1 MB for each worker included, gives that back at once, and takes fewer pictures at a time
+ * when the answer is null.
  *
  * Time. The host limits it, too: 1 MB can hold a hundred thousand huge pictures, and take hours.
  * One call may decode every picture that its buffer holds, and 16 bytes can be a picture. So the
